@@ -242,6 +242,47 @@ TEST_F(DBFunctionTest, StoredValuesFollowNoFunctionThatIsBeingEdited) {
   }
 }
 
+// It shows the same text, whichever of them it calls.
+TEST_F(DBFunctionTest, FormulasKeepTheirPlugInWhenAnotherOneHasAFunctionOfThatName) {
+  QuadChar const first("Tst1");
+  QuadChar const second("Tst2");
+  auto const add = [](QuadChar const& plugIn, DBExternalFunctions::Callback callback) {
+    return DBExternalFunctions::RegisterExternalFunction(plugIn, 1, u"Rate", u"Rate ( x )", {}, 0, 1, 0,
+                                                         callback);
+  };
+  EXPECT_EQ(add(second,
+                [](short, DBExpressionEnv const&, DBDataVect const&, DBData& result) -> short {
+                  result.SetAsNumber(FixPt(2));
+                  return 0;
+                }),
+            0);
+  ASSERT_EQ(Define(u"Usual", u"x", u"Rate(x)"), 0);
+  AddFields({{u"Cost", kDataText, DBField::kUnstored, 0, u"Rate(Price) & Rate & Usual(Price)"}});
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  EXPECT_EQ(Get(order, u"Cost"), "222");
+  EXPECT_EQ(add(first,
+                [](short, DBExpressionEnv const&, DBDataVect const&, DBData& result) -> short {
+                  result.SetAsNumber(FixPt(1));
+                  return 0;
+                }),
+            0);
+  EXPECT_EQ(Evaluate(u"Rate(Price)"), "1");
+  ASSERT_EQ(Define(u"Usual", u"x", u"Rate(x)"), 0);
+  for (char16_t const* const more : {u"", u" & \"!\""}) {
+    ChangeField(u"Cost", [&](DBField& field) {
+      Text text;
+      HBSerialKey<5> context;
+      EXPECT_EQ(field.GetCalculationText(DBField::kFieldFormula, context, text), 0);
+      text.Append(unistring(more));
+      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, context, text), 0);
+    });
+  }
+  EXPECT_EQ(Get(order, u"Cost"), "222!");
+  for (QuadChar const& plugIn : {first, second})
+    EXPECT_EQ(DBExternalFunctions::UnRegisterExternalFunction(plugIn, 1), 0);
+}
+
 // Such as a price that was agreed on another day.
 TEST_F(DBFunctionTest, WhatWasEnteredStaysWhenFunctionsChange) {
   ASSERT_EQ(Define(u"VAT", u"x", u"x * 2"), 0);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 #include "DBCalc.h"
@@ -49,6 +50,9 @@ public:
   unsigned GetOptions() const noexcept { return mOptions; }
   void SetIgnorePrivileges(bool ignore);  // ahead of what is added to the custom functions
   void SetContext(HBSerialKey<5> const& table) noexcept { mContext = table; }  // of the formula to be shown
+  // Functions of several plug-ins may have one name, and a text doesn't tell which one it means. It is the one that the formula has
+  // called until now.
+  void SetFormerFormula(std::string_view polish);
 
   // The stored form of a text: its tokens, with fields and functions by their keys; see DBCalcTokens.cpp.
   // The text need not be a formula: names that nobody knows are kept. 1200: it has no such form.
@@ -97,6 +101,7 @@ private:
   void GetWord(Token& token);
   void GetCall(unistring const& name, Token& token);
   bool GetCustomCall(unistring const& name, Token& token);
+  bool GetExternalCall(unistring const& name, bool isBare, Token& token);
   bool GetBareName(unistring const& name, Token& token);
   void KeepUnknownName(std::uint32_t begin, Token& token);
   void GetFieldReference(unistring const& word, bool isBracketed, Token& token);
@@ -116,6 +121,7 @@ private:
   DBFunctionNames mFunctions;
   DBTableFieldNameRemap const* mRemap = nullptr;
   DBFunctionNameRemap const* mFunctionRemap = nullptr;
+  std::vector<DBPluginOpcode> mFormerCalls;
   unsigned mOptions = 0;
   bool mIgnorePrivileges = false;
   bool mKeepsUnknownNames = false;

@@ -168,6 +168,9 @@ DBError DBCalcFormula::Set(HBPosition& position, HBAbstractKey const& key, Text 
   DBCalc::Ptr tree;
   BufferSwapOStream tokens;
   BufferSwapOStream polish;
+  std::string former;
+  HBSerialKey<5> formerContext;
+  if (Read(position, key, KPolish, former, formerContext)) parser.SetFormerFormula(former);
   DBError error = parser.DoParse(tree, text, context, nullptr, &tokens);
   if (error != 0)
     return ShouldQuote(error, options) ? Set(position, key, Quoted(text), context, names, locale, 0) : error;

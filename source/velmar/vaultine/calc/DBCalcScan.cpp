@@ -1,5 +1,7 @@
 #include "DBCalcScan.h"
 
+#include <algorithm>
+
 #include "DBField.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -446,15 +448,40 @@ bool DBCalcScan::GetCustomCall(unistring const& name, Token& token) {
   return true;
 }
 
+void DBCalcScan::SetFormerFormula(std::string_view polish) {
+  mFormerCalls.clear();
+  BufferSwapIStream stream(polish.data(), polish.size());
+  DBCalc::Ptr const tree = DBCalc::ReadAsPolish(stream);
+  if (!tree) return;
+  tree->ForEach([&](DBCalc const& node) {
+    if (node.GetOpcode() == DBCalc::kDBPluginOp) mFormerCalls.push_back(node.Get<DBPluginOpcode>());
+    return true;
+  });
+}
+
+bool DBCalcScan::GetExternalCall(unistring const& name, bool isBare, Token& token) {
+  DBFunctionTable const& table = DBFunctionTable::Get();
+  DBPluginOpcode id;
+  auto const former = std::find_if(mFormerCalls.begin(), mFormerCalls.end(), [&](DBPluginOpcode const& call) {
+    ExternalFunction function;
+    return FindExternalFunction(call, function) && (!isBare || function.minArgs <= 0) &&
+           (name.CaseInsensitiveEqual(function.name) || name.CaseInsensitiveEqual(function.localizedName));
+  });
+  if (former != mFormerCalls.end()) {
+    id = *former;
+  } else if (!(isBare ? table.FindBareExternal(name, id) : table.FindExternal(name, id))) {
+    return false;
+  }
+  token.opcode = DBCalc::kDBPluginOp;
+  token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, id);
+  return true;
+}
+
 void DBCalcScan::GetCall(unistring const& name, Token& token) {
   DBFunctionTable const& table = DBFunctionTable::Get();
   if (std::uint16_t const opcode = table.FindCall(name)) {
     token.opcode = opcode;
-  } else if (GetCustomCall(name, token)) {
-  } else if (DBPluginOpcode external; table.FindExternal(name, external)) {
-    token.opcode = DBCalc::kDBPluginOp;
-    token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
-  } else {
+  } else if (!GetCustomCall(name, token) && !GetExternalCall(name, false, token)) {
     token.error = kErrorUnknownFunction;
   }
 }
@@ -467,9 +494,7 @@ bool DBCalcScan::GetBareName(unistring const& name, Token& token) {
     token.node = std::move(call.node);
   } else if (std::uint16_t const opcode = table.FindBare(name)) {
     token.opcode = opcode;
-  } else if (DBPluginOpcode external; table.FindBareExternal(name, external)) {
-    token.opcode = DBCalc::kDBPluginOp;
-    token.node = std::make_unique<DBCalc>(DBCalc::kDBPluginOp, external);
+  } else if (GetExternalCall(name, true, token)) {
   } else if (std::uint16_t const selector = mExpectsSelector ? table.FindSelector(name) : 0) {
     token.opcode = selector;
   } else {

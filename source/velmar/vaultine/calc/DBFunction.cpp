@@ -139,6 +139,10 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   DBCalc::Ptr tree;
   BufferSwapOStream tokens;
   BufferSwapOStream polish;
+  std::string former;
+  std::uint16_t arity = 0;
+  bool const hasBody = GetBody(former, arity);
+  parser.SetFormerFormula(former);
   if (DBError const error = parser.DoParse(tree, body, KUnknown, &variables, &tokens); error != 0)
     return error;
   tree->Optimize();
@@ -146,9 +150,7 @@ DBError DBFunction::StoreBody(DBCalcParse& parser, Text const& body, DBCalcScan:
   HBPosition node;
   if (!GetDataPos(node, KFunction, true)) return kErrorMissing;
   // One that is there already stays, and a recovery makes only what is evaluated anew.
-  std::string former;
-  std::uint16_t arity = 0;
-  bool const isStored = GetBody(former, arity) ? former == polish.GetBytes() : node.NodeExists(KFormula);
+  bool const isStored = hasBody ? former == polish.GetBytes() : node.NodeExists(KFormula);
   if (!isStored && ReadsRecords(GetFileUser(), *tree)) return kErrorNoRelationship;
   node.Put(KFormula, tokens.GetBytes().data(), static_cast<std::uint32_t>(tokens.GetBytes().size()));
   node.Put(KPolish, polish.GetBytes().data(), static_cast<std::uint32_t>(polish.GetBytes().size()));
