@@ -341,6 +341,7 @@ TEST_F(DBFunctionTest, ReadsFields) {
       {u"GetFieldName(Price)", "Orders::Price"},
       {u"GetFieldName(Evaluate(\"Price\"))", "Orders::Price"},
       {u"Evaluate(\"Price * 2\")", "15"},
+      {u"\"a\rb\" & Evaluate(\"\\\"c¶d\\\"\")", "a bc d"},
       {u"IsValidExpression(\"Price +\") & IsValidExpression(\"Price\")", "01"},
       {u"Let([$a = 5; $a[2] = 6; $$b = Price]; $a & $a[2] & $$b)", "567.5"},
       {u"$a & \"-\" & $$b", "5-7.5"},

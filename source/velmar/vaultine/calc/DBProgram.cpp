@@ -229,9 +229,12 @@ bool DBProgram::AddConstant(DBCalc const& node) {
       value = DBDataArg(number, node.GetOpcode() == DBCalc::kDBBoolData ? kDataBoolean : kDataNumber);
       break;
     }
-    case DBCalc::kDBStringData:
-      value.SetText(node.Get<unistring>(), mFileUser);
+    case DBCalc::kDBStringData: {
+      unistring text = node.Get<unistring>();
+      std::replace(text.begin(), text.end(), u'\uE004', u' ');  // as in the stored form
+      value.SetText(text, mFileUser);
       break;
+    }
     case DBCalc::kDBParagraphOp:
       value.SetText(u"\r", mFileUser);
       break;
