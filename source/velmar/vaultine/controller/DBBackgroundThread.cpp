@@ -105,6 +105,7 @@ bool VaultineController::DBBackgroundThread::Continue(Task&) {
 }
 
 void VaultineController::DBBackgroundThread::Handle(std::unique_ptr<Msg> message) {
+  MemoryReserve const reserve;  // jobs have none, and a tick that is broken off would be the last
   mIsHandling = true;
   switch (message->GetCode()) {
     case kQuit:
