@@ -297,9 +297,11 @@ TEST_F(LyingHostTest, GetsNoPasswordsOfOthers) {
       std::shared_ptr<DBFileUser> parent, beside;
       ASSERT_EQ(hers.OpenFileUser(parent, each.from, nullptr, isSessions ? DBAuthenticationInfo() : ann), 0);
       hers.SetAutoOpenMode(DBSession::kAutoOpenHostedOrRelative);
-      network.SetNewConnectionPerBind(each.isOther);  // each is a host of its own then
-      EXPECT_EQ(parent->GetReferencedFileUser(each.reference, beside), 0);
+      network.SetNewConnectionPerBind(each.isOther);           // each is a host of its own then
+      bool const isAsked = isSessions && each.user != u"Ann";  // and nobody answers here
+      EXPECT_EQ(parent->GetReferencedFileUser(each.reference, beside) != 0, isAsked);
       network.SetNewConnectionPerBind(false);
+      if (isAsked) continue;
       ASSERT_TRUE(beside);
       EXPECT_TRUE(beside->IsRemote());
       EXPECT_EQ(beside->GetUserNameW(), each.user);

@@ -203,8 +203,10 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
     places->try_emplace(std::string(reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u),
                         place);
   }
-  // A guest may have the file that has the list. What is hidden from him is so there, too.
-  if (values->GetStatus() != 0 && !(values->GetStatus() == kErrorNoReadAccess)) DBExternalHost::NoteMissing();
+  // A guest may have the file that has the list, and see more of it than his host does. What is hidden from him is so there, too.
+  bool const isPartial = !seesAll && list.GetType() == DBValueList::kExternalList && !SeesAllValues(list);
+  if (isPartial || (values->GetStatus() != 0 && !(values->GetStatus() == kErrorNoReadAccess)))
+    DBExternalHost::NoteMissing();
   if (mStatus == 0) mStatus = GetLoss(mRows.GetTableProxy(), values->GetStatus());
   return places;
 }

@@ -195,8 +195,10 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
   DBError error = kErrorWrongAccount;
   if (isSilent && credentials.GetType() != DBAuthenticationInfo::kNone) {
     error = attempt(credentials, true);
-  } else if (isSilent && mayHear && !hasOtherUser && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
-    error = attempt(mCredentials, true);
+  } else if (isSilent && !hasOtherUser && mCredentials.GetType() != DBAuthenticationInfo::kNone) {
+    if (mayHear)
+      error = attempt(mCredentials,
+                      true);  // who has a login is asked for another one, and becomes nobody else unasked
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
     if (parent && mayHear) {
       DBAuthenticationInfo parents = parent->GetAuthenticationInfo();
