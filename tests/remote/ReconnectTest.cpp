@@ -977,6 +977,24 @@ TEST_F(LaptopTest, KeepsWhatWasEnteredWhenItsHostIsLost) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(newRow)), u"Customer"), "Dora");
 }
 
+// The total would be the one of the former quantity.
+TEST_F(LaptopTest, CommitsNoImportOfWhichNobodyHasFollowedTheRest) {
+  laptop->work.Abort();
+  {
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    HBTempPosition fields(remote->GetTempFile());
+    fields.Put(FieldOf(order, u"Quantity").GetKey(), nullptr, 0);
+    ASSERT_TRUE(order.DeferDependencies(laptop->work, fields, false));
+    ASSERT_EQ(Put(order, laptop->work, u"Quantity", u"4"), 0);
+  }
+  LoseHost();
+  Hibernate(true);
+  WakeUp();
+  EXPECT_EQ(laptop->restored, 307);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Quantity"), "4");
+  EXPECT_EQ(laptop->work.Commit(), 307);
+}
+
 // She has opened the file anew, and still looks at what she had entered before.
 TEST_F(LaptopTest, KeepsWhatWasEnteredBeforeItsFileWasOpenedAnew) {
   int const port = way->GetPort();

@@ -705,13 +705,14 @@ DBError DBTransaction::File::FollowImport(DBTransaction& transaction, Table& tab
   for (auto next = table.unfollowed.begin(); next != table.unfollowed.end();
        next = table.unfollowed.erase(next)) {
     cursor.Set(HBSerialKey<9>(*next));
+    DBError error;
     for (DBFieldSpec const& entered : transaction.GetModifiedFields(cursor)) {
       DBHeldRow* const held = transaction.Find(cursor);  // a formula may have had it given up
-      if (!held || cursor.SetupRow() != 0) break;
-      DBError const error = cursor.GetDependencies().Follow(transaction, *held, entered);
-      if (!fileUser->HasFile()) return fileUser->WhyClosed();
-      if (error != 0) return error;
+      if (error != 0 || !held || cursor.SetupRow() != 0) break;
+      error = cursor.GetDependencies().Follow(transaction, *held, entered);
     }
+    if (!fileUser->HasFile()) return fileUser->WhyClosed();  // which keeps a record from being set up, too
+    if (error != 0) return error;
   }
   return 0;
 }
@@ -730,6 +731,7 @@ DBError DBTransaction::File::Finish(DBTransaction& transaction) {
       cursor.Set(HBSerialKey<9>(held.row));
       unsigned const flags = DBDependents::kOnModify | (held.hasNumbers ? DBDependents::kKeepNumbers : 0u);
       DBError const error = cursor.GetDependencies().Eval(transaction, KModification, flags, 1);
+      if (!fileUser->HasFile()) return fileUser->WhyClosed();  // and nothing may have been entered
       if (error != 0) return error;
       held.isEntered = true;
       held.hasNumbers = entersData && held.state == kNew;

@@ -317,7 +317,8 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     DBError const saved = SaveRow(table, held, record);
     if (user.HasFile()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
-    if (saved == 0 && !held.hasStale && !rows.unfinished.contains(held.row))
+    bool const isFollowed = !rows.unfinished.contains(held.row) && !rows.unfollowed.contains(held.row);
+    if (saved == 0 && !held.hasStale && isFollowed)
       record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });
   out.PutKey(key.GetKeyString()).Put(mLockId);
