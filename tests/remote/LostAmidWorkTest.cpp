@@ -2,8 +2,15 @@
 #include <utility>
 
 #include "../files/SessionWith.h"
+#include "DBRelatedSet.h"
+#include "DBRelation.h"
 #include "SharedShop.h"
+#include "VQLParserDriver.h"
+#include "VQLQuery.h"
+#include "support/Task.h"
+#include "vaultine/find/DBFinds.h"
 #include "vaultine/remote/RCLogin.h"
+#include "vaultine/sql/Sql.h"
 
 namespace Velmar {
 namespace {
@@ -19,7 +26,13 @@ protected:
       if (whenAsked) std::exchange(whenAsked, nullptr)();
       return DBFileUser::GetValue(selector, cursor, repetition, value);
     }
+    void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const* row,
+                      DBFieldSpec const* field) override {
+      if (whenTold && field && row && row->GetValue() == changedRow) std::exchange(whenTold, nullptr)();
+    }
     std::function<void()> whenAsked;  // for what is entered
+    std::function<void()> whenTold;   // of a value of this record
+    std::uint64_t changedRow = 1;
   };
 
   void Open() {
@@ -40,6 +53,12 @@ protected:
   }
   DBRecordCursor OrderOf(DBFileUser& user, std::uint64_t row) const {
     return DBRecordCursor(user, orders, HBSerialKey<9>(row));
+  }
+  DBError Run(char16_t const* statement) {
+    VQL::VQLParserDriver driver(statement, *ann);
+    EXPECT_EQ(driver.ParseQuery(), 0);
+    Task task(0, Task::kCancellable, 0, 0);
+    return driver.TakeQuery()->Execute(changes, task);
   }
 
   SessionWith<User> hers;
@@ -72,6 +91,80 @@ TEST_F(LostAmidWorkTest, WhoHasChangedARecordIsEntered) {
   EXPECT_EQ(changes.Commit(), kErrorHostLost);
   CommitWhenHostIsBack();
   for (std::uint64_t const row : {1, 2}) EXPECT_EQ(Get(OrderOf(*file, row), u"By"), "Ann") << row;
+}
+
+// Also what she has seen calculated meanwhile.
+TEST_F(LostAmidWorkTest, AStatementLeavesNothingOfItself) {
+  InstallFinds();
+  VQL::InstallSql();
+  AddFields({{u"Note", kDataText},
+             {u"Rate", kDataNumber, DBField::kGlobal},
+             {u"Twice", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"}});
+  Open();
+  unistring const longer(2000, u'n');
+  struct Case {
+    char16_t const* field;  // that she had changed before
+    unistring value;
+    char16_t const* statement;
+    char const* order;
+  };
+  Case const cases[] = {
+      {u"Quantity", u"4", u"UPDATE Orders SET Quantity = 9, Price = 10 WHERE Number = 1", "1 Ann 4 x 7 = 28"},
+      {u"Customer", u"Cleo", u"UPDATE Orders SET Quantity = 9, Price = 10 WHERE Number = 1",
+       "1 Cleo 4 x 7 = 28"},
+      {u"Note", longer, u"UPDATE Orders SET Note = 'x', Price = 10 WHERE Number = 1", "1 Cleo 4 x 7 = 28"},
+      {u"Rate", u"3", u"UPDATE Orders SET Rate = 8, Price = 10 WHERE Number = 1", "1 Cleo 4 x 7 = 28"},
+  };
+  for (Case const& one : cases) {
+    SCOPED_TRACE(unistring(one.statement).ToUTF8());
+    DBRecordCursor order = OrderOf(*ann, 1);
+    ASSERT_EQ(order.OpenRow(changes), 0);
+    ASSERT_EQ(Put(order, changes, one.field, one.value), 0);
+    GetUser().whenTold = [&] {
+      Get(OrderOf(*ann, 1), u"Total");
+      LoseHost();
+    };
+    EXPECT_EQ(Run(one.statement), kErrorHostLost);
+    ASSERT_EQ(hers.ReconnectFile(*ann), 0);
+    EXPECT_TRUE(Get(OrderOf(*ann, 1), one.field) == one.value.ToUTF8());
+    CommitWhenHostIsBack();
+    EXPECT_EQ(GetOrders(*file)[0], one.order);
+  }
+  EXPECT_TRUE(Get(OrderOf(*file, 1), u"Note") == longer.ToUTF8());
+  EXPECT_EQ(Get(OrderOf(*ann, 1), u"Twice"), "6");
+}
+
+// A new one would have been related to hers by the value that both get.
+TEST_F(LostAmidWorkTest, ARefusedRelatedRecordLeavesNoValue) {
+  InstallFinds();
+  AddOrder(u"", u"1", u"1");
+  HBSerialKey<5> const others = AddOccurrence(u"Others");
+  HBSerialKey<5> const origin = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(origin, others), 0);
+    HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, customer, customer));
+    relation.SetOption(DBRelation::kCreateRelated, true, true);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Open();
+  DBRecordCursor order = OrderOf(*ann, 3);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  DBRecordCursor made(DBRelatedSet::Create(DBRecordCursor(*ann, origin, HBSerialKey<9>(3)), others));
+  made.GetEnd();
+  GetUser().changedRow = 3;
+  GetUser().whenTold = [&] { LoseHost(); };
+  DBField const customer = FieldOf(made, u"Customer");
+  DBData value;
+  ASSERT_EQ(value.SetAsText(u"Zoe", Locale()), 0);
+  EXPECT_EQ(made.PutData(changes, value, DBFieldSpec(others, customer.GetKey()), customer), kErrorHostLost);
+  CommitWhenHostIsBack();
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 1.5 = 3", "3  5 x 1 = 5"}));
 }
 
 }  // namespace

@@ -1419,6 +1419,20 @@ TEST_F(VQLQueryTest, TablesStayThatTheDiskHasNoRoomToDelete) {
   for (char const* const sql : statements) EXPECT_EQ(Ask(sql), "");
 }
 
+// The disk had room for it before.
+TEST_F(VQLQueryTest, ARefusedUpdateLeavesALongTextWhenTheDiskIsFull) {
+  std::string const body(2000, 'n');
+  ASSERT_EQ(Ask("CREATE TABLE letters (body VARCHAR, id INT NOT NULL)"), "");
+  ASSERT_EQ(Ask("INSERT INTO letters VALUES ('short', 1)"), "");
+  ASSERT_EQ(Run("UPDATE letters SET body = '" + body + "'"), "");
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+  EXPECT_NE(Run("UPDATE letters SET body = 'x', id = NULLIF(id, 1)").find("(509)"), std::string::npos);
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_TRUE(Ask("SELECT body FROM letters") == body);
+}
+
 TEST_F(VQLQueryTest, TablesLieInOtherFiles) {
   std::shared_ptr<DBFileUser> people;
   AddBuyers(people);

@@ -343,6 +343,41 @@ void DBDependents::LeaveToCommit(DBHeldRow& held) {
   static_cast<DBTransaction::Table&>(held.rows).unfollowed.insert(held.row);
 }
 
+void DBDependents::PutBack(DBRecordCursor const& record, DBHeldRow& held, DBFieldSpec const& place,
+                           DBData& value, DBDataType type) {
+  MemoryReserve const reserve;
+  HBKey<10> key;
+  place.GetFieldRepetitionKey(key);
+  record.GetTableProxy().NoteWorkingValue();
+  std::string tree;
+  if (value.IsEmpty()) {
+    held.Delete(key);
+  } else if (type == kDataContainer && value.GetBinaryData().GetStored()) {
+    value.SaveReference(key, tree);  // the transaction still holds what lies there
+    held.SetTree(key, tree);
+  } else if (record.StoreValue(held, value, key, type) != 0) {
+    if (value.SaveTree(key, tree)) {
+      held.SetTree(key, tree);
+    } else {  // a value that isn't there keeps the record from being committed with the wrong one
+      DBTableProxy const& table = record.GetTableProxy();
+      HBPosition(table.GetFileUser().GetTempFile(), table.GetCopyPath(held.row)).Delete(key);
+      held.Set(key, DBRowValues::kInFile);
+    }
+  }
+  held.NoteChange();
+}
+
+void DBDependents::CalculateAnew(DBRecordCursor const& record, DBHeldRow& held,
+                                 std::vector<HBSerialKey<5>> const& calculations) {
+  MemoryReserve const reserve;
+  DBTransaction::Memory::Use const calculating(held);
+  for (HBSerialKey<5> const& field : calculations) {
+    HBKey<10> key;
+    DBFieldSpec(KUnknown, field, 1).GetFieldRepetitionKey(key);
+    DBTransaction::GetCalculator(held).Note(record, held, key, true);
+  }
+}
+
 bool DBDependents::IsOfGlobals(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && field.HasOptions(DBField::kGlobal) &&
          !UsesAny(field, [](DBField const& used) { return !used.HasOptions(DBField::kGlobal); });

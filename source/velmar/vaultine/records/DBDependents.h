@@ -35,6 +35,13 @@ public:
   static void LeaveToCommit(DBHeldRow& held);
   // The same of a value that the table has only once.
   void FollowGlobal(DBTransaction& transaction, DBFieldSpec const& written);
+  // A former value, for whoever takes back what he has written and may be refused himself: it needs neither the record's host nor room on
+  // the disk. He also sees to what follows from it.
+  static void PutBack(DBRecordCursor const& record, DBHeldRow& held, DBFieldSpec const& place, DBData& value,
+                      DBDataType type);
+  // These wait then, as if what they read had changed.
+  static void CalculateAnew(DBRecordCursor const& record, DBHeldRow& held,
+                            std::vector<HBSerialKey<5>> const& calculations);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
     return !known.dependents.empty() || !known.unstored.empty() || !known.deciding.empty();

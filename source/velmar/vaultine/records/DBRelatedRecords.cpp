@@ -23,6 +23,7 @@
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/NeedsIndex.h"
 #include "vaultine/records/DBCursorValues.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/FirstRecord.h"
 
@@ -364,9 +365,12 @@ public:
   // What was empty before is so again when the new record is refused.
   void TakeBack() {
     for (auto written = mWritten.rbegin(); written != mWritten.rend(); ++written) {
-      auto& [record, field, isHeldForIt] = *written;
-      static_cast<void>(isHeldForIt ? mTransaction.RemoveRow(record)
-                                    : MatchValue(record, field).Write(record, mTransaction, DBData()));
+      auto& [record, field, isOfRecord, isHeldForIt] = *written;
+      if (isHeldForIt) {
+        static_cast<void>(mTransaction.RemoveRow(record));
+      } else if (MatchValue(record, field).Write(record, mTransaction, DBData()) != 0 && isOfRecord) {
+        Empty(record, field);
+      }
     }
   }
 
@@ -375,8 +379,18 @@ private:
   struct Written {
     DBRecordCursor record;
     HBSerialKey<5> field;
+    bool isOfRecord;  // rather than of the table
     bool isHeldForIt;
   };
+
+  // Without its host nobody can write there any more.
+  static void Empty(DBRecordCursor const& record, HBSerialKey<5> const& field) {
+    DBHeldRow* const held = record.GetTableProxy().FindWorkingValues(record.GetRowKey());
+    if (!held) return;
+    DBTempDataPtr none;
+    DBDependents::PutBack(record, *held, DBFieldSpec(KUnknown, field), *none, kDataText);
+    DBDependents::LeaveToCommit(*held);
+  }
 
   // Between the two of them. Otherwise the new record is refused, and its values must not be in the other one by then.
   DBError RequireValues(DBRecordCursor const& made, DBRelation const& relation, bool fromLeft) const {
@@ -419,8 +433,8 @@ private:
       }
       if (!created) {
         bool const isOfRecord = !other.GetField().HasOptions(DBField::kGlobal);
-        mWritten.push_back(
-            {partner, predicate.GetRelatedField(!fromLeft), isOfRecord && !mTransaction.IsHeld(partner)});
+        mWritten.push_back({partner, predicate.GetRelatedField(!fromLeft), isOfRecord,
+                            isOfRecord && !mTransaction.IsHeld(partner)});
       }
       if (DBError const error = other.Write(partner, mTransaction, own.GetValue()); error != 0) return error;
       hasWritten = true;

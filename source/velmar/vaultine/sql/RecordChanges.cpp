@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <optional>
 #include <utility>
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBKeys.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
+#include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -45,6 +48,12 @@ HBKey<10> GetPlace(DBFieldSpec const& spec) {
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   return key;
+}
+
+HBKey<15> GetGlobalsPath(DBTableProxy const& table) {
+  HBKey<15> path(table.GetTableKey());
+  path.Append(KGlobal);
+  return path;
 }
 
 }  // namespace
@@ -92,10 +101,32 @@ void RecordChange::KeepGlobals(TableInfo const& table) {
       mGlobals.emplace_back(place, ReadValue(record, place, *field));
     }
   }
+  mGlobalsOfGuest.reset();
+  DBFileUser const& owner = table.GetProxy().GetFileUser();
+  if (!owner.IsRemote()) return;
+  HBPosition const own(owner.GetTempFile(), KNull);
+  mGlobalsOfGuest.emplace(owner.GetTempFile());
+  if (!mGlobalsOfGuest->CopyFrom(own, GetGlobalsPath(table.GetProxy()), 0, nullptr)) mGlobalsOfGuest.reset();
+}
+
+// A guest has them in his temporary file. Once his host is lost he can write none by their fields any more.
+void RecordChange::PutGlobalsBackWithoutHost(DBTableProxy& table) {
+  HBPosition own(table.GetFileUser().GetTempFile(), KNull);
+  own.CopyFrom(*mGlobalsOfGuest, GetGlobalsPath(table), 0, nullptr);
+  for (auto const& [place, value] : std::exchange(mGlobals, {})) {
+    HBKey<10> const key = GetPlace(place);
+    if (!table.IsEnteredGlobal(key)) continue;
+    if (value.GetNativeType() == kDataContainer)
+      table.KeepGlobalContainer(key, value.GetBinaryData().GetStored());
+    table.SetGlobalRecordDirty(key);
+  }
 }
 
 void RecordChange::PutGlobalsBack() {
+  if (mGlobals.empty()) return;
   MemoryReserve const reserve;  // the statement may have failed for want of it
+  DBTableProxy& table = GetFileUser().GetTableProxy(mGlobals.front().first.GetTableKey());
+  if (mGlobalsOfGuest && !table.GetFileUser().HasFile()) return PutGlobalsBackWithoutHost(table);
   std::vector<HBSerialKey<5>> const none;
   DBTransaction transaction;
   for (auto& [place, value] : std::exchange(mGlobals, {})) {
@@ -326,6 +357,7 @@ void UpdateStatement::Keep(TableInfo& table) {
       std::int16_t const last = field->HasAnyOfOptions(kFollowsOthers) ? field->GetMaxRepetitions() : 0;
       for (std::int16_t i = 1; i <= last; ++i) add(HBSerialKey<5>(field->GetKey()), i);
     }
+    NoteCalculated(catalog);
   }
   DBRecordCursor record(table.GetCursor());
   record.SetAccessFlags(kAsEngine);
@@ -341,13 +373,31 @@ void UpdateStatement::Keep(TableInfo& table) {
   mFormer.push_back(std::move(former));  // whole, or not at all
 }
 
+// Before the first value is written: once the host of the file is lost nobody can tell.
+void UpdateStatement::NoteCalculated(DBFieldCatalog const& catalog) {
+  std::vector<HBSerialKey<5>> changed;
+  for (WrittenField const& written : mWritten) {
+    HBSerialKey<5> const key = written.place.GetFieldKey();
+    if (changed.empty() || !(changed.back() == key)) changed.push_back(key);
+  }
+  std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
+  DBDepend::ExpandDependencyList(catalog, changed, false, triggers);
+  mCalculated.clear();
+  for (auto const& [number, trigger] : triggers) {
+    bool const isOfRecord = !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
+    if (trigger.GetFieldType() == DBField::kCalculation && isOfRecord) mCalculated.push_back(trigger.field);
+  }
+}
+
 void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
   std::vector<HBSerialKey<5>> const none;
   DBRecordCursor record(table.GetCursor());
   record.Set(former.row);
   record.SetAccessFlags(kAsEngine);
   record.SetAutoEntryEnabled(true, &none);  // what was entered is put back, too
-  DBFileUser const& fileUser = table.GetProxy().GetFileUser();
+  DBTableProxy& proxy = table.GetProxy();
+  DBFileUser const& fileUser = proxy.GetFileUser();
+  bool isAnyRefused = false;  // without the host of the file, or on a full disk
   std::string_view values = former.values;
   auto nextLong = former.longValues.begin();
   auto isChanged = former.areChanged.begin();
@@ -367,13 +417,22 @@ void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
     std::string bytes;
     if (record.GetData(*now, place, *field) != 0) now->Clear(type);
     bool const isShort = AppendStored(bytes, *now, fileUser, type);
-    if (bytes != stored || (!isShort && !DBData::ExactEqual(*now, value, type)))
-      static_cast<void>(record.PutData(*GetEnv().transaction, value, place, *field, nullptr, false));
-    // A guest reads nothing in a field that is hidden from him, and his host would take that for its value.
-    if (*isChanged++) continue;
-    if (DBHeldRow* const held = table.GetProxy().FindWorkingValues(former.row)) held->Forget(GetPlace(place));
-    table.GetProxy().NoteWorkingValue();
+    bool const isSame =
+        fileUser.HasFile() && bytes == stored && (isShort || DBData::ExactEqual(*now, value, type));
+    bool const isRefused =
+        !isSame && record.PutData(*GetEnv().transaction, value, place, *field, nullptr, false) != 0;
+    isAnyRefused = isAnyRefused || isRefused;
+    DBHeldRow* const held = proxy.FindWorkingValues(former.row);
+    if (!*isChanged++) {
+      // A guest reads nothing in a field that is hidden from him, and his host would take that for its value.
+      if (held) held->Forget(GetPlace(place));
+      proxy.NoteWorkingValue();
+    } else if (held && isRefused) {
+      DBDependents::PutBack(record, *held, place, value, type);
+    }
   }
+  DBHeldRow* const held = proxy.FindWorkingValues(former.row);
+  if (held && isAnyRefused) DBDependents::CalculateAnew(record, *held, mCalculated);
 }
 
 // --- DELETE ------------------------------------------------------------------------------------------------

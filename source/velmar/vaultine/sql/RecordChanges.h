@@ -1,9 +1,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "HBPosition.h"
 #include "vaultine/sql/SelectQuery.h"
 #include "vaultine/sql/Statement.h"
 
@@ -61,7 +63,9 @@ protected:
 
 private:
   DBError PutValue(TableInfo& table, TargetField const& target, Value const& value);
+  void PutGlobalsBackWithoutHost(DBTableProxy& table);
 
+  std::optional<Velmar::HBTempPosition> mGlobalsOfGuest;  // with their results, as mGlobals
   DBError mRowError;
   DBData mData;
   std::uint32_t mSchemaVersion = 0;
@@ -110,10 +114,12 @@ private:
   };
   bool Write(TableInfo& table, Value const* values);
   void Keep(TableInfo& table);
+  void NoteCalculated(DBFieldCatalog const& catalog);
   void PutBack(TableInfo& table, FormerRecord const& former);
 
   std::vector<WrittenField> mWritten;
-  std::vector<FormerRecord> mFormer;  // that the transaction had changed before
+  std::vector<HBSerialKey<5>> mCalculated;  // from these
+  std::vector<FormerRecord> mFormer;        // that the transaction had changed before
 };
 
 // All that it finds, or none.
