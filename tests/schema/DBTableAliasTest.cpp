@@ -124,6 +124,8 @@ TEST_F(DBTableAliasTest, HasOnlyTheWaysThatRelationshipsHaveCommitted) {
   EXPECT_EQ(schema.Commit(), kErrorInUse);
   relation.Abort();
   EXPECT_TRUE(hasWays(true, false));
+  EXPECT_EQ(relation.SetTables(a, c), kErrorNotOpenForChange);
+  EXPECT_TRUE(hasWays(true, false));
   EXPECT_EQ(schema.Commit(), 0);
 }
 

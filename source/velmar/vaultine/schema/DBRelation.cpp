@@ -129,6 +129,7 @@ DBError DBRelation::MoveWay(Ends const& from, Ends const& to) const {
 }
 
 DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right) {
+  if (!IsOpen()) return kErrorNotOpenForChange;
   if (left == right && !(left == KUnknown)) return kErrorRelatedToItself;
   if (DBError const error = MoveWay(GetEnds(), {left, right}); error != 0) return error;
   mDefinition.left = left;
