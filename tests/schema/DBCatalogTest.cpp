@@ -166,6 +166,27 @@ TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
   EXPECT_EQ(same.Open(), 0);
 }
 
+TEST_F(DBCatalogTest, MakesNoMemberWithAnObjectThatIsOpen) {
+  for (bool const inCatalog : {false, true}) {
+    SCOPED_TRACE(inCatalog);
+    if (inCatalog) {
+      ASSERT_EQ(notes->Open(), 0);
+    }
+    Note note(*notes, KUnknown);
+    ASSERT_EQ(note.Create(), 0);
+    ASSERT_EQ(note.SetName(inCatalog ? u"Second" : u"First"), 0);
+    EXPECT_EQ(note.Create(), 8003);
+    ASSERT_EQ(note.Commit(), 0);
+
+    ASSERT_EQ(note.Create(), 0);
+    ASSERT_EQ(note.Open(), 0);
+    EXPECT_EQ(note.Delete(), 0);
+    EXPECT_FALSE(note.IsOpen());
+    EXPECT_EQ(notes->Commit(), 0);
+  }
+  EXPECT_EQ(Names(*notes, DBCatalog::kByKey), "First, Second");
+}
+
 // An error of the disk has closed the file where it lay.
 TEST_F(DBCatalogTest, NobodyTakesALostEditForStored) {
   HBSerialKey<7> const key = Add(u"Old");

@@ -297,6 +297,7 @@ void DBCatalogMember::Abort() {
 }
 
 DBError DBCatalogMember::Create(HBAbstractKey const* key) {
+  if (IsOpen()) return kErrorLockConflict;  // another member, which would lose its changes
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
   HBKey<7> newKey(key ? *key : KNull);
   std::uint32_t const hostLogin = GetFileUser().GetHostLogin();
@@ -344,7 +345,7 @@ DBError DBCatalogMember::CreateCopy(DBCatalogMember const& source, HBAbstractKey
 
 DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
   if (mIsNew) {
-    Abort();
+    while (IsOpen()) Abort();  // the inner edits, too
     return 0;
   }
   bool const wasOpen = IsOpen();
