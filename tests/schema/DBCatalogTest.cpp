@@ -3,6 +3,7 @@
 #include "SchemaTest.h"
 #include "support/Digest.h"
 #include "support/Thread.h"
+#include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -164,6 +165,40 @@ TEST_F(DBCatalogTest, InnerOpeningsEndByThemselves) {
   ASSERT_EQ(note.Commit(), 0);
   if (theirs->IsRemote()) other.ProcessNotifications();
   EXPECT_EQ(same.Open(), 0);
+}
+
+TEST_F(DBCatalogTest, AnEditHasOneObjectForEachOpenMember) {
+  HBSerialKey<7> const key = Add(u"Old");
+  ASSERT_EQ(notes->Open(), 0);
+  for (HBSerialKey<7> const& member : {key, Add(u"New")}) {
+    Note first(*notes, member), second(*notes, member);
+    ASSERT_EQ(first.Open(), 0);
+    first.SetContent("first");
+    EXPECT_EQ(second.Open(), 8003);
+    EXPECT_EQ(second.Delete(), 8003);
+    EXPECT_EQ(first.Commit(), 0);
+    EXPECT_EQ(second.Open(), 0);
+    second.SetMemberFlags(DBCatalogMember::kMHidden);
+    EXPECT_EQ(second.Commit(), 0);
+    CRC content;
+    EXPECT_EQ(first.GetCRC(content), 0);
+    EXPECT_TRUE(first.IsHidden());
+  }
+  ASSERT_EQ(notes->Commit(), 0);
+  EXPECT_EQ(Names(*notes, DBCatalog::kByKey), "Old, New");
+}
+
+TEST_F(DBCatalogTest, NothingTakesThePlaceOfAMember) {
+  HBSerialKey<7> const key = Add(u"Old");
+  ASSERT_EQ(notes->Open(), 0);
+  Note note(*notes, key);
+  ASSERT_EQ(note.Open(), 0);
+  HBKey<255> copy;
+  note.GetKeyPath(copy);
+  ASSERT_TRUE(notes->GetLock()->GetPosition().Delete(copy));
+  EXPECT_EQ(note.Commit(), kErrorMissing);
+  ASSERT_EQ(notes->Commit(), 0);
+  EXPECT_EQ(Note(*notes, key).GetName(), u"Old");
 }
 
 TEST_F(DBCatalogTest, MakesNoMemberWithAnObjectThatIsOpen) {

@@ -379,6 +379,22 @@ TEST_F(DBFieldTest, SummariesFollowTheirFields) {
   AddField(*schema, table, u"Hour", {});
   EXPECT_EQ(changed.Commit(), 12);
   EXPECT_EQ(DBField(*fields, last.GetKey()).GetDataType(), kDataNumber);
+
+  // Also while somebody has them open, unless he gives them another field.
+  HBSerialKey<5> const hour = AddField(*schema, table, u"From", {kDataTime});
+  ASSERT_EQ(last.Open(), 0);
+  ASSERT_EQ(last.SetName(u"Latest"), 0);
+  ASSERT_EQ(Change<DBField>(*fields, day, [](DBField& field) { field.SetDataType(kDataDate); }), 0);
+  EXPECT_EQ(last.GetDataType(), kDataDate);
+  ASSERT_EQ(last.Commit(), 0);
+  EXPECT_EQ(last.GetName(), u"Latest");
+  ASSERT_EQ(last.Open(), 0);
+  summary.field.SetFieldKey(hour);
+  last.SetSummaryDef(summary);
+  ASSERT_EQ(Change<DBField>(*fields, day, [](DBField& field) { field.SetDataType(kDataNumber); }), 0);
+  EXPECT_EQ(last.GetDataType(), kDataTime);
+  last.Abort();
+  EXPECT_EQ(last.GetDataType(), kDataNumber);
 }
 
 }  // namespace

@@ -129,6 +129,46 @@ TEST_F(DBTableAliasTest, HasOnlyTheWaysThatRelationshipsHaveCommitted) {
   EXPECT_EQ(schema.Commit(), 0);
 }
 
+// Relationships and tables change occurrences by themselves.
+TEST_F(DBTableAliasTest, FollowsTheEngineWhileSomebodyHasItOpen) {
+  for (auto const& [openings, isCommitted, name] :
+       {std::tuple(1, true, u"Mine"), {2, true, u"Mine"}, {1, false, u"Bills 2"}}) {
+    SCOPED_TRACE(openings);
+    DBSchema schema(*user);
+    DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+    HBSerialKey<5> const table = AddTable(schema, u"Invoices"), other = AddTable(schema, u"Others");
+    HBSerialKey<5> const neighbour = aliases.GetFirstTableAliasKey(other);
+    HBSerialKey<5> const key = AddAlias(schema, table, u"Invoices 2"),
+                         plain = AddAlias(schema, table, u"Invoices 3");
+    HBSerialKey<7> former, way;
+    ASSERT_EQ(Relate(schema, key, plain, DBJoinPred(), former), 0);
+
+    DBTableAlias open(aliases, key), unchanged(aliases, plain);
+    ASSERT_EQ(unchanged.Open(), 0);
+    for (int i = 0; i < openings; ++i) ASSERT_EQ(open.Open(), 0);
+    ASSERT_EQ(open.SetName(u"Mine"), 0);
+    ASSERT_EQ(DBRelation(schema.GetRelationCatalog(), former).Delete(), 0);
+    ASSERT_EQ(Relate(schema, key, neighbour, DBJoinPred(), way), 0);
+    DBTableCatalog& tables = schema.GetTableCatalog();
+    ASSERT_EQ(Change<DBTable>(tables, table, [](DBTable& member) { EXPECT_EQ(member.SetName(u"Bills"), 0); }),
+              0);
+    ASSERT_EQ(aliases.UpdateAliasNames(DBTable(tables, table), u"Invoices"), 0);
+    EXPECT_EQ(open.GetName(), u"Mine");
+    EXPECT_EQ(unchanged.GetName(), u"Bills 3");
+    while (open.IsOpen()) {
+      if (!isCommitted) open.Abort();
+      EXPECT_EQ(open.Commit(), 0);
+    }
+    EXPECT_EQ(unchanged.Commit(), 0);
+
+    DBTableAlias const now(aliases, key);
+    EXPECT_EQ(now.GetName(), name);
+    EXPECT_EQ(now.GetLinks(), (std::vector{std::pair(neighbour, way)}));
+    EXPECT_TRUE(DBTableAlias(aliases, plain).GetLinks().empty());
+    EXPECT_EQ(aliases.GetKeyByName(name), key);
+  }
+}
+
 TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
   DBFileReference reference(*user, KUnknown);
   ASSERT_EQ(reference.Create(), 0);

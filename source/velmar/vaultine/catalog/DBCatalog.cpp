@@ -29,7 +29,8 @@ namespace Velmar {
 // The first table is 80 01, so that its name lies under 03 10 05 80 01 10.
 //
 // An open catalog has the same nodes once more in the temporary file, but there are only those that the edit
-// has changed or deleted, and P / FE / K for each member that is open.
+// has changed or deleted, and P / FE / K for each member that is open; P / FE / L / K is its copy for the opening L (from 1 on, 4 bytes)
+// within that.
 
 namespace {
 

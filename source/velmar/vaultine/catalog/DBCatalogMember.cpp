@@ -122,10 +122,22 @@ DBError DBCatalogMember::DoOpen() {
       return fileUser.HasFile() ? DBError(kErrorMissing)
                                 : fileUser.WhyClosed();  // a lost host has shown nothing
     mInCatalogLock = true;
-    if (mIsNew) return 0;
     HBKey<255> pending;
     GetKeyPath(pending);
-    GetRoot().CopyFrom(source, stored, pending, 0, nullptr);
+    HBPosition edit = GetRoot();
+    // Two objects would have their copies in the same place. Where none is there, ChangeInEdit has taken it away for a moment.
+    bool const isOpenElsewhere = edit.NodeExists(pending) && [this] {
+      std::lock_guard const lock(mCatalog->mMembersMutex);
+      return std::any_of(mCatalog->mMembers.begin(), mCatalog->mMembers.end(),
+                         [this](DBCatalogMember const* other) {
+                           return other != this && other->mInCatalogLock && other->GetKey() == GetKey();
+                         });
+    }();
+    if (isOpenElsewhere) {
+      mInCatalogLock = false;
+      return kErrorLockConflict;
+    }
+    if (!mIsNew) edit.CopyFrom(source, stored, pending, 0, nullptr);
     return 0;
   }
   std::unique_ptr<DBBundleLock> lock;
@@ -227,6 +239,7 @@ void DBCatalogMember::PutInPlace(bool deleting) {
 // it.
 DBError DBCatalogMember::Store(bool deleting) {
   if (HasLostCopies()) return kErrorReadWrite;
+  if (!deleting && !Exists()) return kErrorMissing;  // nothing would take the place of what is stored
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes

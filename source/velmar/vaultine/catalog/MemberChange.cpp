@@ -7,9 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "DBCatalog.h"
 #include "DBCatalogMember.h"
 #include "DBMemberOrdering.h"
 #include "support/Digest.h"
+#include "support/MemoryReserve.h"
 
 namespace Velmar {
 
@@ -41,6 +43,37 @@ bool ChangesOnly(DBCatalogMember const& stored, DBCatalogMember const& edited,
   Nodes before;
   Nodes after;
   return ReadNodes(stored, values, before) && ReadNodes(edited, values, after) && before == after;
+}
+
+DBError ChangeInEdit(DBCatalogMember& member, HBPosition edit,
+                     std::function<void(HBPosition& node)> const& change) {
+  MemoryReserve const reserve;  // the application's copy must come back
+  auto const getCopy = [&member](HBAbstractKey const& level) {
+    HBKey<255> path(member.GetParentCatalog().GetCatalogKeyPath());
+    path.Append(KModified);
+    path.Append(level);
+    path.Append(member.GetKey());
+    return path;
+  };
+  auto const move = [&edit](HBAbstractKey const& from, HBAbstractKey const& to) {
+    edit.CopyFrom(edit, from, to, 0, nullptr);
+    edit.Delete(from);
+  };
+  HBKey<255> const copy = getCopy(KNull);
+  HBKey<255> const aside = getCopy(HBInt32Key(0));  // inner openings count from 1 on
+  move(copy, aside);
+  DBError error = member.Open();
+  HBPosition node;
+  if (error == 0) {
+    if (member.GetDataPos(node)) change(node);
+    member.ClearCachedData();
+    error = member.Commit();
+  }
+  move(aside, copy);
+  if (error != 0 || !node.GetAnchor(edit, copy)) return error;
+  change(node);
+  for (std::uint32_t level = 1; node.GetAnchor(edit, getCopy(HBInt32Key(level))); ++level) change(node);
+  return 0;
 }
 
 std::uint64_t GetIdentity(DBCatalogMember const& member) {

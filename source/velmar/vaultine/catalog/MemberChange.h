@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 
 #include "DBError.h"
 #include "DBKeys.h"
+#include "HBPosition.h"
 
 namespace Velmar {
 
@@ -14,6 +16,12 @@ class M_DBNameList;
 // Whether an edit leaves a member as it is stored, but for these values, and for the count that every commit writes.
 bool ChangesOnly(DBCatalogMember const& stored, DBCatalogMember const& edited,
                  std::initializer_list<HBKey<2>> values);
+
+// Changes a member by the engine itself, as a new relationship does with its occurrences, within an application's edit. That may have the
+// member open: its copies get the change, too, so that nothing is lost whether they are committed or given up. `edit` is the tree
+// of the open catalog; `change` gets the node of the member's data.
+DBError ChangeInEdit(DBCatalogMember& member, HBPosition edit,
+                     std::function<void(HBPosition& node)> const& change);
 
 // Which table or field that is. An older copy of the file may have taken its place, where somebody has then made another one with this
 // number. One that has only got another name was edited.

@@ -1,11 +1,15 @@
 #include "DBFieldCatalog.h"
 
+#include <cstdint>
+#include <string>
+
 #include "DBFileUser.h"
 #include "DBSessionInfo.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Application.h"
 #include "support/Collation.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBBundleLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -185,6 +189,14 @@ bool DBFieldCatalog::UpdateCatalog(DBCatalogMember& member, bool deleting) {
   return true;
 }
 
+static std::string ReadSummary(HBPosition& node) {
+  std::string bytes(UINT8_MAX, '\0');
+  std::uint32_t size = 0;
+  node.Get(KSummary, bytes.data(), size, UINT8_MAX);
+  bytes.resize(size);
+  return bytes;
+}
+
 // Summaries have the type that follows from their field.
 DBError DBFieldCatalog::UpdateDependents(DBField const& changed) {
   DBField const stored(*this, changed.GetKey());
@@ -198,9 +210,17 @@ DBError DBFieldCatalog::UpdateDependents(DBField const& changed) {
     if (summary.field.GetTableKey() == KUnknown && summary.field.GetFieldKey() == changed.GetKey()) {
       error = summary.ValidateSummarizedField(changed);
       DBDataType const type = summary.GetResultType(changed.GetDataType());
-      if (error == 0 && type != summaryField->GetDataType() && summaryField->Open(false) == 0) {
-        summaryField->SetDataType(type);
-        error = summaryField->Commit(true, nullptr);
+      if (error == 0 && type != summaryField->GetDataType() && !summaryField->IsCheckedOut()) {
+        HBPosition node;
+        std::string const former = summaryField->GetDataPos(node) ? ReadSummary(node) : std::string();
+        error = ChangeInEdit(*summaryField, GetRoot(), [&](HBPosition& copy) {
+          DBField::FieldDefinition definition;
+          definition.Read(copy);
+          // The application may be making something else of it.
+          if (definition.fieldType != DBField::kSummary || ReadSummary(copy) != former) return;
+          definition.dataType = static_cast<std::uint8_t>(type);
+          definition.Write(copy);
+        });
       }
     } else if (summary.NeedsAuxField() && summary.auxiliary.GetFieldKey() == changed.GetKey() &&
                (summary.auxiliary.GetTableKey() == KUnknown ||

@@ -11,6 +11,7 @@
 #include "HBStreams.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/catalog/MemberChange.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/KnownDefinitions.h"
@@ -357,11 +358,16 @@ DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring co
       continue;
     unistring const rest = name.substr(oldName.size());
     std::size_t const digits = rest.starts_with(u' ') ? 1 : 0;
-    if (!std::all_of(rest.begin() + digits, rest.end(), [](char16_t c) { return Unicode::IsNumber(c); }) ||
-        alias->Open() != 0)
+    if (!std::all_of(rest.begin() + digits, rest.end(), [](char16_t c) { return Unicode::IsNumber(c); }))
       continue;
-    static_cast<void>(alias->SetName(unistring(newName + rest)));
-    static_cast<void>(alias->Commit());
+    unistring const follower(newName + rest);
+    if (DBError const error = alias->ValidateName(follower); error != 0 && error != kErrorNotFormulaName)
+      continue;
+    static_cast<void>(ChangeInEdit(*alias, GetRoot(), [&](HBPosition& node) {
+      unistring now;
+      node.Get(KName, now);
+      if (now == name) node.Put(KName, follower);  // else the application has just given it another one
+    }));
   }
   return 0;
 }
@@ -484,9 +490,10 @@ DBError DBTableAliasCatalog::ConnectAliases(HBSerialKey<5> const& a, HBSerialKey
   if (a == KUnknown || b == KUnknown) return 0;
   for (auto const& [from, to] : {std::pair(&a, &b), std::pair(&b, &a)}) {
     DBTableAlias alias(*this, *from);
-    if (DBError const error = alias.Open(); error != 0) return error;
-    alias.AddLink(*to, relation);
-    if (DBError const error = alias.Commit(); error != 0) return error;
+    DBError const error = ChangeInEdit(alias, GetRoot(), [&to = *to, &relation](HBPosition& node) {
+      HBPosition(node, KRelations).Put(to, relation);
+    });
+    if (error != 0) return error;
   }
   Ways const fromA = ReadWays(GetWays(a));
   Ways const fromB = ReadWays(GetWays(b));
@@ -513,9 +520,9 @@ void DBTableAliasCatalog::DisconnectAliases(HBSerialKey<5> const& a, HBSerialKey
   if (a == KUnknown || b == KUnknown || Open() != 0) return;
   for (auto const& [from, to] : {std::pair(&a, &b), std::pair(&b, &a)}) {
     DBTableAlias alias(*this, *from);
-    if (alias.Open() != 0) continue;
-    alias.DeleteLink(*to);
-    static_cast<void>(alias.Commit());
+    static_cast<void>(ChangeInEdit(alias, GetRoot(), [&to = *to](HBPosition& node) {
+      if (HBPosition links; links.GetAnchor(node, KRelations)) links.Delete(to);
+    }));
   }
   HBKey<7> removed;
   if (!GetNextRelation(a, b, removed)) return;
