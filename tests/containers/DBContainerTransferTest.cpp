@@ -139,7 +139,8 @@ TEST_F(DBContainerTransferTest, ACopyGetsFilesOfItsOwn) {
   DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
   folders.SetPathToOriginal(original);
   folders.SetCopyMode(DBBaseDirectoryCatalog::kToDestination);
-  for (char16_t const* const name : {u"Secure", u"Open"}) {
+  // Whoever was interrupted begins anew.
+  for (char16_t const* const name : {u"Secure", u"Open", u"Secure", u"Open"}) {
     EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), photo);
     EXPECT_EQ(Transfer(row, name, DBBaseDirectoryCatalog::kToDestination).GetResult(), Result::kSuccess);
   }
@@ -149,13 +150,14 @@ TEST_F(DBContainerTransferTest, ACopyGetsFilesOfItsOwn) {
   std::filesystem::rename(GetFolder(), GetFolder() + ".away");
   for (char16_t const* const name : {u"Secure", u"Open"})
     EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), photo);
+  auto const countFiles = [&] {
+    std::filesystem::recursive_directory_iterator const all(engine.GetPath("Elsewhere/Shop").StdioPath());
+    return std::count_if(begin(all), end(all), [](auto const& entry) { return entry.is_regular_file(); });
+  };
+  EXPECT_EQ(countFiles(), 2);
   Delete(row);
   EXPECT_EQ(GetCounts(), "");
-  std::size_t left = 0;
-  for (auto const& entry :
-       std::filesystem::recursive_directory_iterator(engine.GetPath("Elsewhere/Shop").StdioPath()))
-    left += entry.is_regular_file();
-  EXPECT_EQ(left, 0u);
+  EXPECT_EQ(countFiles(), 0);
 }
 
 TEST_F(DBContainerTransferTest, ACopyTakesInWhatTextsName) {

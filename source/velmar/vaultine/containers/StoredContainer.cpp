@@ -71,21 +71,26 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
                                  DBFileUser const& fileUser)
     : StoredContainer(std::move(uses), entry) {
   if (mIsHosted || !mSmall.contains(QuadChar::kType_REMO)) return;
-  if (FindBase(fileUser, mPlace, mBase) != 0) mBase.clear();  // as it was when the files were made
+  // A copy that is getting files of its own has the first of them already, while the others are the original's.
+  bool const isAtCopy =
+      fileUser.GetBaseDirectoryCatalog().GetCopyMode() == DBBaseDirectoryCatalog::kToDestination &&
+      mOwner == ExternalFile::GetIdentity(fileUser.GetMainFile()->GetPath().StdioPath());
+  if (FindBase(fileUser, mPlace, mBase, isAtCopy) != 0) mBase.clear();  // as it was when the files were made
 }
 
 // The file has them where it says, whatever somebody is typing into its folders: he may give that up.
-Error StoredContainer::FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base) {
+Error StoredContainer::FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base,
+                                bool isAtCopy) {
   DBBaseDirectoryCatalog& folders = fileUser.GetBaseDirectoryCatalog();
   auto const key = static_cast<std::uint32_t>(place.baseFolder);
   std::optional<DBBaseDirectoryCatalog> stored;
   std::unique_ptr<DBBaseDirectoryEntry> folder;
-  if (folders.IsOpen()) {
+  if (folders.IsOpen() || isAtCopy) {
     stored.emplace(folders.GetFileUser());
     stored->InitPathPrefix(folders.GetPathPrefix());
     stored->SetCopyMode(folders.GetCopyMode());
     stored->SetPathToOriginal(folders.GetPathToOriginal());
-    stored->SetUseDestinationPath(folders.GetUseDestinationPath());
+    stored->SetUseDestinationPath(isAtCopy || folders.GetUseDestinationPath());
     folder = stored->Find(key);
   }
   if (!folder) folder = folders.Find(key);  // perhaps a new one, where nothing lies yet

@@ -52,8 +52,9 @@ public:
   // Whether the file was lost, and another database or entry has one of that name there now.
   bool IsOthers(File const& place) const;
   unistring const& GetBase() const noexcept { return mBase; }
-  // The folder below which a place lies, with slashes.
-  static Error FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base);
+  // The folder below which a place lies, with slashes; of a copy itself, wherever that is reading others just now.
+  static Error FindBase(DBFileUser const& fileUser, DBContainerPlace const& place, unistring& base,
+                        bool isAtCopy = false);
 
 private:
   StoredContainer(std::shared_ptr<DBContainerUses> uses,
