@@ -454,7 +454,7 @@ TEST_F(DBSummaryTest, GroupsFollowAGlobalValueThatTellsThemApart) {
   EXPECT_EQ(sums(), "7 7 7 8 ");
 }
 
-// Whoever names them, the field's formula, a function or a text.
+// Whoever names them, the field's formula or a function.
 TEST_F(DBSummaryTest, GroupsFollowVariablesThatTellThemApart) {
   AddTotalOf(sales, u"Total", u"Sum");
   {
@@ -474,14 +474,12 @@ TEST_F(DBSummaryTest, GroupsFollowVariablesThatTellThemApart) {
     Change(*file, sales, 1, {{u"Limit", to}});
     DBData value;
     ASSERT_EQ(value.SetAsText(to, file->GetLocale()), 0);
-    for (char16_t const* const name : {u"$$limit", u"$$limit[2]"})
-      ASSERT_TRUE(file->GetGlobalVars().SetVariableValue(name, value, true));
+    ASSERT_TRUE(file->GetGlobalVars().SetVariableValue(u"$$limit", value, true));
     ASSERT_TRUE(file->GetScopedVars().SetVariableValue(u"$limit", value, true));
   };
   int fields = 0;
   for (char16_t const* const formula :
-       {u"$$limit", u"$limit", u"$$limit[2]", u"Least", u"Most", u"Evaluate(\"$$limit\")",
-        u"GetField(\"Limit\")", u"Let($$limit = Max($$limit; 0); $$limit)"}) {
+       {u"$$limit", u"$limit", u"Least", u"Most", u"Let($$limit = Max($$limit; 0); $$limit)"}) {
     unistring const name = u"Group" + unistring::FromASCII(std::to_string(++fields));
     unistring const text = u"Sum > " + unistring(formula);
     DBSchema schema(*file);

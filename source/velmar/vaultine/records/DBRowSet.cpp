@@ -72,7 +72,7 @@ void AppendNextKey(HBFile* file, HBKey<30>& path) {
 class Sources : public DBFieldSources {
 public:
   using DBFieldSources::DBFieldSources;
-  // Compared for equality only.
+  // Compared for equality only. A variable that only a text names may be any, and scripts count with some while they read each group.
   std::string CountChanges() {
     std::string changes;
     for (std::size_t i = 0; i < mFields.size(); ++i) {
@@ -84,7 +84,6 @@ public:
       FollowFormula(field);
     }
     for (auto const& [fileUser, name] : mVariables) changes += ' ' + GetVariable(*fileUser, name);
-    if (mFindsByName) changes += ' ' + std::to_string(CountChangesOfAll(*mFields[0].first, kVariables));
     return changes;
   }
 

@@ -254,6 +254,7 @@ DBError DBSchemaCatalog::Open(bool force) {
   // Nobody else edits the schema meanwhile, but a copy of the file may have begun, here or at its host. Whoever opens a catalog in the midst
   // of an edit, such as that of the dependencies, has no way back: he waits for its end, and keeps the next one off for a moment.
   DBFileUser& fileUser = GetFileUser();
+  MemoryReserve const reserve;  // copies wait for the lock's end
   DBLock change(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, KNull),
                 kDBLockIX);
   DBError refused = error;
