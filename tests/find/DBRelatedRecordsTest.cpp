@@ -852,6 +852,32 @@ TEST_F(DBRelatedRecordsTest, RecordsStayWhoseNumberIsThatOfAnotherOwner) {
   EXPECT_EQ(Read(sales, 2, u"Who"), "B-17");
 }
 
+// As people see them with their owner; but what only looks like his number may have been anybody's.
+TEST_F(DBRelatedRecordsTest, OrphansGoWhoseNumberIsOnlyWrittenOtherwise) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  orders = sales.base;
+  ChangeField(u"Who", [](DBField& who) { who.SetDataType(kDataNumber); });
+  struct {
+    char16_t const* deleted;
+    char16_t const* kept;
+    char16_t const* number;
+    bool goes;
+  } const cases[] = {{u"0011", u"", u"11", true},       {u" 12 ", u"", u"12", true},
+                     {u"13.0", u"A13", u"13", true},    {u"14", u"", u"014", true},
+                     {u"A15", u"", u"15", false},       {u"16 B", u"", u"16", false},
+                     {u"0017", u"17", u"17", false},    {u"18", u"A18", u"A18", false},
+                     {u"0019\rA20", u"", u"20", false}, {u"0021", u"021", u"21", true}};
+  for (auto const& [deleted, kept, number, goes] : cases) {
+    SCOPED_TRACE(unistring(deleted).ToUTF8());
+    std::uint64_t const owner = Add(customers, {{u"Name", deleted}});
+    Add(customers, {{u"Name", kept}});
+    std::uint64_t const sale = Add(sales, {{u"Who", number}, {u"Sum", u"1"}});
+    EXPECT_EQ(Read(customers, owner, u"Count"), "1");
+    EXPECT_EQ(Delete(customers, owner), 0);
+    EXPECT_EQ(DBRecordCursor(*file, sales.base, HBSerialKey<9>(sale)).RowExists(), !goes);
+  }
+}
+
 // A copy has a number of its own only with the commit.
 TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoes) {
   DBSchema schema(*file);

@@ -897,6 +897,42 @@ TEST_F(HiddenRelatedTest, RecordsGoWithThoseTheyBelongTo) {
   }
 }
 
+// 17 goes with 0017, as at the host, when nobody else has it; whoever sees only some customers can't know that.
+TEST_F(HiddenRelatedTest, OrdersStayThatMayBelongToAHiddenCustomer) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  orders = sales.base;
+  ChangeField(u"Who", [](DBField& who) { who.SetDataType(kDataNumber); });
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, customers.base, {DBAccess::kDelete}, DBAccess::kView, u"Name ≠ \"18\"");
+  DBAccess access;
+  for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kDelete})
+    access.SetRowAccessLevel(right, DBAccess::kAllRows);
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  set.SetTableAccess(sales.base, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Clerk", u"pear", set.GetKey());
+  AddGuest(u"Boss", u"pear", DBPrivileges::KFullAccess());
+  Add(customers, {{u"Name", u"18"}});
+  for (char16_t const* const name : {u"Boss", u"Clerk"}) {
+    for (UniversalPath const& place : {engine.GetPath(), path}) {
+      DBSession session;
+      std::shared_ptr<DBFileUser> user;
+      ASSERT_EQ(session.OpenFileUser(user, place, nullptr, {name, u"pear"}), 0);
+      SCOPED_TRACE(unistring(name).ToUTF8() + (user->IsRemote() ? " as guest" : ""));
+      for (auto const& [owner, number] : {std::pair(u"0017", u"17"), {u"0018", u"18"}, {u"A19", u"19"}}) {
+        std::uint64_t const customer = Add(customers, {{u"Name", owner}});
+        std::uint64_t const sale = Add(sales, {{u"Who", number}});
+        session.ProcessNotifications();
+        DBTransaction transaction;
+        EXPECT_EQ(DBRecordCursor(*user, customers.base, HBSerialKey<9>(customer)).Delete(transaction), 0);
+        EXPECT_EQ(transaction.Commit(), 0);
+        bool const goes = number == std::u16string_view(u"17") && (!user->IsRemote() || name[0] == u'B');
+        EXPECT_EQ(DBRecordCursor(*file, sales.base, HBSerialKey<9>(sale)).RowExists(), !goes);
+      }
+    }
+  }
+}
+
 // Of many orders, say, when he doesn't want to delete them any more.
 TEST_F(HiddenRelatedTest, NobodyGoesOnLookingForWhatGoesAlong) {
   SetOption(sales, items, DBRelation::kCascadeDeletes);

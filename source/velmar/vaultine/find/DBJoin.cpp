@@ -298,7 +298,7 @@ DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSer
 }
 
 // As a number A-17 is the same as B-17, and as a text it isn't: where the fields on both sides differ like that, a record may be found from some
-// that it doesn't lead to. Only those are left that lead to one of the given rows.
+// that it doesn't lead to. Those that lead to one of the given rows are left, and those that would be orphans.
 DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                DBAbstractRidList& rows, DBAbstractRidList& related) {
   std::shared_ptr<DBRelationWay const> const back = DBRelationWay::Find(fileUser, to, from);
@@ -306,6 +306,7 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
   DBRelationWay::Step equal;
   equal.from = to;
   equal.to = from;
+  equal.fields = back->GetSteps()[0].fields;
   std::copy_if(back->GetSteps()[0].predicates.begin(), back->GetSteps()[0].predicates.end(),
                std::back_inserter(equal.predicates),
                [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; });
@@ -317,9 +318,20 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
   Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, equal);
+  DBTempRidList certain(fileUser);
+  if (DBError const error = join.FindLeading(certain, related, rows, task); error != 0) return error;
+  related.PruneRids(certain);
+  DBError const error = join.KeepOrphans(related, rows, task);
+  related.OrRids(certain);
+  return error;
+}
+
+// Those of the given rows that lead to some wanted ones.
+DBError DBJoin::FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, DBAbstractRidList& wanted,
+                            Task& task) {
   std::vector<Keys> tuples;
-  DBError error =
-      join.ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const&, std::vector<Given> const& values) {
+  DBError const error =
+      ReadEach(wanted, kWanted, task, [&](HBSerialKey<9> const&, std::vector<Given> const& values) {
         std::vector<Keys> ofRow(1);
         for (Given const& one : values) {
           std::vector<Keys> longer;
@@ -330,10 +342,37 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
         }
         std::move(ofRow.begin(), ofRow.end(), std::back_inserter(tuples));
       });
-  join.SortTuples(tuples);
-  DBTempRidList certain(fileUser);
-  if (error == 0) error = join.ReadTuples(certain, related, kGiven, tuples, task);
-  if (error == 0) related.AndRids(certain);
+  SortTuples(tuples);
+  return error == 0 ? ReadTuples(result, rows, kGiven, tuples, task) : error;
+}
+
+// 17 belongs to 0017, which is only written otherwise, unless another record has just 17; but never to A-17. Nor does it where a host may
+// hide that other record, or all would have to be read for it.
+DBError DBJoin::KeepOrphans(DBAbstractRidList& strangers, DBAbstractRidList& wanted, Task& task) {
+  DBTableProxy const& table = mFileUser.GetTableProxy(mStep.to);
+  DBFieldSpec const spec(mStep.to, mStep.predicates[0].wanted);
+  DBField const field(mFileUser, spec);
+  bool const canTell = mStep.predicates.size() == 1 && field.IsIndexable() &&
+                       field.GetMaxRepetitions() == 1 &&
+                       (!table.GetFileUser().IsRemote() || (HostWork::MayAsk(table) && IsAllSeen()));
+  DBTempRidList numbers(mFileUser);
+  DBRecordCursor cursor(mFileUser, mStep.to);
+  cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
+  DBRidListIter rows(wanted);
+  for (HBSerialKey<9> row; canTell && !strangers.IsClear() && rows.NextRid(row);) {
+    DBTempDataPtr value;
+    cursor.Set(row);
+    if (cursor.GetData(*value, spec, field) == 0 && value->Validate(kDataNumber, true, false) == 0)
+      numbers.Add(row);
+  }
+  DBTempRidList related(mFileUser);
+  DBError error = FindNeighbours(mFileUser, mStep.to, mStep.from, numbers, related, task, true);
+  strangers.AndRids(related);
+  DBTempRidList others(mFileUser);
+  if (error == 0) error = FindNeighbours(mFileUser, mStep.from, mStep.to, strangers, others, task, true);
+  DBTempRidList owned(mFileUser);
+  if (error == 0) error = FindLeading(owned, strangers, others, task);
+  strangers.PruneRids(owned);
   return error;
 }
 

@@ -43,7 +43,8 @@ public:
   static bool LeadsBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to);
   static DBError FindAll(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                          DBAbstractRidList& rows, DBAbstractRidList& result);
-  // The same for records that go with given ones, on which both sides agree. 200: nobody says which, and the user may see none of them.
+  // The same for records that go with given ones: both sides agree on that, or nobody else has the number.
+  // 200: nobody says which, and the user may see none of them.
   static DBError FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                  DBAbstractRidList& rows, DBAbstractRidList& result);
   // All rows of a table that are related to projected ones, as far as the user may see them; see
@@ -83,6 +84,9 @@ private:
   static bool AreAlike(DBField const& wanted, DBField const& given);
   static DBError PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& related);
+  DBError FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, DBAbstractRidList& wanted,
+                      Task& task);
+  DBError KeepOrphans(DBAbstractRidList& strangers, DBAbstractRidList& wanted, Task& task);
   static DBError MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
   bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
