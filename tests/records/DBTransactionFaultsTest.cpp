@@ -1,6 +1,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
 #include "DBIndexTree.h"
@@ -243,6 +244,37 @@ TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsRecords) {
   }
   Reopen();
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Letter"), "AdaAda");
+}
+
+// Long results lie on another disk until the file takes them, which may have room for all the rest.
+TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsResults) {
+  NOT_FOR_GUESTS("The disk is their host's.");
+  class Disk : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError GetAVPlayerAttribute(DBData const& name, DBData&) override {
+      DBSession::SetMinDiskSpaceForWrites(name.GetAsText() == Text(u"full") ? UINT64_MAX : mUsual);
+      return 0;
+    }
+
+  private:
+    std::uint64_t const mUsual = DBSession::GetMinDiskSpaceForWrites();
+  };
+  AddOrder(unistring(std::u16string(1500, u'a')), u"1", u"2");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Disk> other;
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  {
+    DBSchema schema(*second);
+    ASSERT_EQ(schema.Open(), 0);
+    AddFields(schema, {{u"Letter", kDataText, 0, 0, u"Customer & GetAVPlayerAttribute ( \"full\" )"},
+                       {u"Pages", kDataNumber, 0, 0, u"Length ( Letter ) & GetAVPlayerAttribute ( \"\" )"}});
+    EXPECT_EQ(schema.Commit(), kErrorDiskFull);
+  }
+  EXPECT_EQ(other.CloseFileUser(second), 0);
+  Reopen();
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Letter").size(), 1500u);
 }
 
 TEST_F(DBTransactionFaultsTest, RecordsFollowAnEditForWhichTheLogHadNoRoom) {

@@ -419,8 +419,10 @@ private:
           if (HadOnlyContainers(cursor, field)) enteredHere.push_back(field.key);
         }
         cursor.SetAutoEntryEnabled(true, &enteredHere);
-        if (dependents.HasDependencies())
-          static_cast<void>(dependents.Eval(transaction, DBDependents::kKeepsLookups));
+        // The former results would stay for good.
+        if (dependents.HasDependencies() &&
+            dependents.Eval(transaction, DBDependents::kKeepsLookups) == kErrorDiskFull)
+          error = kErrorDiskFull;
       }
       if (error == 0) error = transaction.Commit(&overrideAllErrors);
       task.Continue(count += kRowsAtOnce);
