@@ -878,28 +878,43 @@ TEST_F(DBRelatedRecordsTest, OrphansGoWhoseNumberIsOnlyWrittenOtherwise) {
   }
 }
 
-// A copy has a number of its own only with the commit.
+// A copy has a number of its own, and what is made of that, only with the commit.
 TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoes) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   Table const bills =
       AddTable(schema, u"Bills", {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Who", kDataText}});
-  Table const lines = AddTable(schema, u"Lines", {{u"Bill", kDataNumber}});
-  Relate(schema, bills, lines, {{u"Id", u"Bill"}});
+  AddTo(schema, bills,
+        {{u"Key", kDataText, 0, 0, u"\"B\" & Id"}, {u"Code", kDataText, kEntered, 0, u"\"C\" & Id"}});
+  struct Owned {
+    char16_t const* name;
+    char16_t const* by;
+    char16_t const* first;
+    Table table;
+  } all[] = {{u"Lines", u"Id", u"1", {}}, {u"Notes", u"Key", u"B1", {}}, {u"Stamps", u"Code", u"C1", {}}};
+  for (auto& [name, by, first, table] : all) {
+    table = AddTable(schema, name, {{u"Bill", kDataText}});
+    Relate(schema, bills, table, {{by, u"Bill"}});
+  }
   ASSERT_EQ(schema.Commit(), 0);
-  SetOption(bills, lines, DBRelation::kCascadeDeletes);
   DBRecordCursor const bill(*file, bills.base, HBSerialKey<9>(Add(bills, {{u"Who", u"Ann"}})));
-  Add(lines, {{u"Bill", u"1"}});
+  for (Owned const& owned : all) {
+    SetOption(bills, owned.table, DBRelation::kCascadeDeletes);
+    Add(owned.table, {{u"Bill", owned.first}});
+  }
   DBTransaction transaction;
   DBRecordCursor copy(*file, bills.base);
   ASSERT_EQ(copy.Create(transaction, &bill), 0);
   ASSERT_EQ(copy.Delete(transaction), 0);
   ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Count(lines), 1);
+  for (Owned const& owned : all) EXPECT_EQ(Count(owned.table), 1) << unistring(owned.by).ToUTF8();
   ASSERT_EQ(copy.Create(transaction, &bill), 0);
   ASSERT_EQ(transaction.Commit(), 0);
-  std::uint64_t const row = copy.GetRowKey().GetValue();
-  EXPECT_EQ(Read(bills, row, u"Id") + Read(bills, row, u"Who"), "2Ann");
+  std::string values;
+  for (char16_t const* const name : {u"Id", u"Key", u"Code", u"Who"})
+    values += Read(bills, copy.GetRowKey().GetValue(), name) + " ";
+  EXPECT_EQ(values, "2 B2 C2 Ann ");
 }
 
 // Whoever deletes waits for the other's order, and gets it when it is somebody else's.

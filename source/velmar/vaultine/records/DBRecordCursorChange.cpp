@@ -360,6 +360,7 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
   HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
   std::set<std::pair<HBKey<10>, HBSerialKey<5>>> missing;  // with the entry of a container
+  std::set<HBSerialKey<5>> numbers;                        // that stay with the original
   bool isOutdated = false;
   // Somebody may have deleted what the source had. What it still names when it is read anew is lost.
   auto const isLost = [&](HBKey<10> const& value, HBSerialKey<5> const& entry) {
@@ -376,7 +377,10 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
       DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
       if (field.HasOptions(DBField::kUnmodifiable)) continue;
       // The commit enters another one. Until then all that belongs to the original would belong to the copy, too.
-      if (getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit) && key == field.GetKey()) continue;
+      if (getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit) && key == field.GetKey()) {
+        numbers.emplace(key);
+        continue;
+      }
       DBRowValues::Kind const kind = value.GetKind();
       if (kind == DBRowValues::kInFile) {
         HBPosition record;
@@ -420,9 +424,20 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
       copy(source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
     if (source.mWorking)
       copy(*source.mWorking, mFileUser->GetTempFile(), mProxy->GetCopyPath(source.GetRowKey().GetValue()));
-    if (!std::exchange(isOutdated, false)) return;
+    if (!std::exchange(isOutdated, false)) break;
     mWorking->Clear();
     source.ResetState();
+  }
+  if (numbers.empty()) return;
+  // Nor may it keep what was calculated of them: the others may belong to that. What is entered comes next.
+  DBHeldRow const& held = *mWorking;
+  DBTransaction& transaction = static_cast<DBTransaction::Table&>(held.rows).transaction;
+  DBRecordCursor made(*mFileUser, mProxy->GetTableKey(), mRow.GetKey());
+  made.SetAccessFlags(kAsEngine);
+  made.SetAutoEntryEnabled(false);
+  for (HBSerialKey<5> const& number : numbers) {
+    if (held.state != DBTransaction::kNew) return;  // whoever heard of it has given it up
+    static_cast<void>(made.GetDependencies().Eval(transaction, number, 0, 1));
   }
 }
 
@@ -484,6 +499,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     std::optional<DBTransaction::Memory::Use> calculating;
     if (record->SetupRow() == 0 && record->mWorking) calculating.emplace(*record->mWorking);
     CopyValues(*record);
+    here.GoBack();
     DBHeldRow const* const other = record->mWorking;
     held.source =
         other && other->state == DBTransaction::kNew ? other->source : record->GetRowKey().GetValue();
