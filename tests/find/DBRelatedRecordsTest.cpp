@@ -1998,6 +1998,36 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayTakeTablesWhereFormulasAskThem) {
   EXPECT_EQ(Count(items), 0);
 }
 
+// As an application does that draws the record anew while it is asked.
+TEST_F(DBRelatedRecordsTest, ResultsFollowThoughTheyWereReadWhileTheirSourceWasCalculated) {
+  class Player : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError GetAVPlayerAttribute(DBData const&, DBData&) override {
+      if (auto const now = std::exchange(draw, nullptr)) now();
+      return 0;
+    }
+    std::function<void()> draw;
+  };
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, customers,
+        {{u"Title", kDataText, 0, 0, u"Name & GetAVPlayerAttribute ( \"title\" )"},
+         {u"Called", kDataText, 0, 0, u"Title & \"!\""},
+         {u"Loudly", kDataText, 0, 0, u"Called & \"!\""}});
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  SessionWith<Player> other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBTransaction transaction;
+  DBRecordCursor customer(*second, customers.base, HBSerialKey<9>(ann));
+  ASSERT_EQ(PutIn(customers, customer, transaction, {{u"Name", u"Bob"}}), 0);
+  static_cast<Player&>(*second).draw = [&] { Read(*second, customers, ann, u"Loudly"); };
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_FALSE(static_cast<Player&>(*second).draw);
+  EXPECT_EQ(Read(customers, ann, u"Called") + Read(customers, ann, u"Loudly"), "Bob!Bob!!");
+}
+
 // An edit is over when they hear of it. While it calculates values, a formula may ask them, and they are told at once that others edit.
 TEST_F(DBRelatedRecordsTest, ApplicationsMayAnswerAnEditWithTheNext) {
   class Editor : public DBFileUser {

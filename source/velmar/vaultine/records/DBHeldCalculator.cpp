@@ -11,6 +11,7 @@
 #include "support/StopWatch.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/records/TransactionRecords.h"
+#include "vaultine/schema/DBDepend.h"
 #include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
@@ -61,6 +62,25 @@ void DBHeldCalculator::Calculate(DBHeldRow& held, DBStaleValue const& stale) {
     cursor->StandOn(held);
     Solve(*cursor, held, taken);
   } while (solving.IsOnceMore());
+  if (held.state == DBTransaction::kNotHeld) return;  // it was given up meanwhile
+  for (DBStaleValue const& value : solving.mTooEarly) held.NoteStale(value.key, value.allRepetitions);
+  for (Solving* outer = solving.mOuter; outer; outer = outer->mOuter) {
+    if (&outer->mHeld == &held && Follows(taken.key, outer->mValue)) outer->mTooEarly.push_back(taken);
+  }
+}
+
+// A formula asks for what it is made of, and only a function of the application for what is made of it.
+bool DBHeldCalculator::Follows(HBAbstractKey const& value, HBAbstractKey const& used) {
+  HBSerialKey<5> const field = DBFieldSpec(value).GetFieldKey();
+  HBSerialKey<5> const other = DBFieldSpec(used).GetFieldKey();
+  auto const [known, isNew] = mFollowing.emplace(std::pair(field, other), false);
+  HBPosition list;
+  HBKey<255> place;
+  DBDepend::DBTriggerRec trigger;
+  for (bool more = isNew && mCursor->GetTableProxy().GetFieldCatalog().GetDependencyListPos(list, other);
+       more && !known->second && trigger.ReadNext(list, place);)
+    known->second = trigger.type < kDependRelational && trigger.field == field;
+  return known->second;
 }
 
 std::uint64_t DBHeldCalculator::GetFieldsVersion(DBTableProxy& table) {
@@ -87,6 +107,7 @@ DBField const& DBHeldCalculator::FindField(HBSerialKey<5> const& key) {
   std::uint32_t const version = mCursor->GetRecordFileUser().GetLocalSchemaVersion();
   if (version != mFieldsVersion && mDepth == 0) {
     mFields.clear();
+    mFollowing.clear();
     mFieldsVersion = version;
   }
   auto const found =

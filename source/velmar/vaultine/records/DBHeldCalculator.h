@@ -48,6 +48,8 @@ public:
     Solving* const mOuter;
     bool mIsOutdated = false;
     bool mIsRepeated = false;
+    std::vector<DBStaleValue>
+        mTooEarly;  // what others have asked for meanwhile: it was made of the former value
   };
   // What it is made of has changed. False, and nothing done, when it isn't being solved.
   bool NoteOutdated(DBHeldRow const& held, HBAbstractKey const& value) noexcept {
@@ -68,9 +70,11 @@ private:
   void StandWith(DBRecordCursor const& writer);
   DBField const& FindField(HBSerialKey<5> const& key);
   void Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBStaleValue const& stale);
+  bool Follows(HBAbstractKey const& value, HBAbstractKey const& used);
 
   std::unique_ptr<DBRecordCursor> mCursor;
   std::vector<std::unique_ptr<DBField>> mFields;
+  std::map<std::pair<HBSerialKey<5>, HBSerialKey<5>>, bool> mFollowing;  // as far as that was asked
   std::uint32_t mFieldsVersion = 0;
   std::pair<std::uint32_t, std::uint64_t> mVersion;  // of the schema, and of the fields then
   std::pair<std::uint32_t, std::shared_ptr<Identities const>> mIdentities;
