@@ -227,6 +227,18 @@ TEST_F(DBRecordCursorTest, WhatIsCalculatedFollowsWhenNobodyAsksForIt) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Twice"), "6") << "as it was imported";
 }
 
+TEST_F(DBRecordCursorTest, CopiesOfImportedRecordsHaveResultsOfTheirOwnValues) {
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ImportQuantities(order, transaction, false);
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+  DBRecordCursor copy(*file, orders);
+  ASSERT_EQ(copy.Create(transaction, &order), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(copy, u"Quantity") + " " + Get(copy, u"Total"), "5 35");
+}
+
 // As if somebody had typed them.
 TEST_F(DBRecordCursorTest, FormulasChangeAllRepetitionsThatAreImported) {
   AddFields({{u"Code", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1", 4}});

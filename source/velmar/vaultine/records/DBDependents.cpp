@@ -378,6 +378,15 @@ void DBDependents::CalculateAnew(DBRecordCursor const& record, DBHeldRow& held,
   }
 }
 
+void DBDependents::LeaveCopyToCommit(DBRecordCursor const& copy, DBHeldRow& held, DBHeldRow const& original) {
+  auto const& from = static_cast<DBTransaction::Table const&>(original.rows);
+  if (from.unfollowed.contains(original.row)) LeaveToCommit(held);
+  auto const unfinished = from.unfinished.find(original.row);
+  if (unfinished == from.unfinished.end()) return;
+  static_cast<DBTransaction::Table&>(held.rows).unfinished.emplace(
+      held.row, DBTransaction::Table::Unfinished{copy, unfinished->second.changed});
+}
+
 bool DBDependents::IsOfGlobals(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && field.HasOptions(DBField::kGlobal) &&
          !UsesAny(field, [](DBField const& used) { return !used.HasOptions(DBField::kGlobal); });

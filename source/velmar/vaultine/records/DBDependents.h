@@ -42,6 +42,8 @@ public:
   // These wait then, as if what they read had changed.
   static void CalculateAnew(DBRecordCursor const& record, DBHeldRow& held,
                             std::vector<HBSerialKey<5>> const& calculations);
+  // A copy has the same former results as the record that it is made of.
+  static void LeaveCopyToCommit(DBRecordCursor const& copy, DBHeldRow& held, DBHeldRow const& original);
   bool HasFollowers(HBAbstractKey const& list) {
     List const& known = LoadList(list);
     return !known.dependents.empty() || !known.unstored.empty() || !known.deciding.empty();

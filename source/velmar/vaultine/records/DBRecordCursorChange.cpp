@@ -503,6 +503,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     DBHeldRow const* const other = record->mWorking;
     held.source =
         other && other->state == DBTransaction::kNew ? other->source : record->GetRowKey().GetValue();
+    if (other) DBDependents::LeaveCopyToCommit(*this, held, *other);
     if (held.IsEmpty()) error = record->SetupRow();  // somebody may have deleted it meanwhile
   }
 
