@@ -134,6 +134,21 @@ TEST_F(LostAmidWorkTest, AStatementLeavesNothingOfItself) {
   EXPECT_EQ(Get(OrderOf(*ann, 1), u"Twice"), "6");
 }
 
+// It can't read any more what they had, and must not put back nothing.
+TEST_F(LostAmidWorkTest, AStatementLeavesTheRecordsBehindTheLoss) {
+  InstallFinds();
+  VQL::InstallSql();
+  Open();
+  for (std::uint64_t const row : {1, 2}) {
+    DBRecordCursor order = OrderOf(*ann, row);
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  }
+  GetUser().whenTold = [&] { LoseHost(); };
+  EXPECT_EQ(Run(u"UPDATE Orders SET Quantity = 9"), kErrorHostLost);
+  CommitWhenHostIsBack();
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 5 x 7 = 35", "2 Ben 5 x 1.5 = 7.5"}));
+}
+
 // A new one would have been related to hers by the value that both get.
 TEST_F(LostAmidWorkTest, ARefusedRelatedRecordLeavesNoValue) {
   InstallFinds();

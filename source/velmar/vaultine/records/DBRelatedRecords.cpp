@@ -24,6 +24,7 @@
 #include "vaultine/index/NeedsIndex.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
+#include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/FirstRecord.h"
 
@@ -432,6 +433,8 @@ private:
         continue;
       }
       if (!created) {
+        if (DBError const loss = GetLoss(partner.GetRecordFileUser()); loss != 0)
+          return loss;  // it may have one
         bool const isOfRecord = !other.GetField().HasOptions(DBField::kGlobal);
         mWritten.push_back({partner, predicate.GetRelatedField(!fromLeft), isOfRecord,
                             isOfRecord && !mTransaction.IsHeld(partner)});

@@ -325,7 +325,10 @@ DBError UpdateStatement::Run() {
 // After a failure the record is as it was before the statement.
 bool UpdateStatement::Write(TableInfo& table, Value const* values) {
   bool const isOwn = HoldsByItself(table.GetCursor().GetRowKey().GetValue());
-  if (!isOwn) Keep(table);
+  if (DBError const loss = isOwn ? DBError() : Keep(table); loss != 0) {
+    NoteFailure(loss);
+    return false;
+  }
   BeginRecord(table);
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
     DBError const error = Put(table, mTargets[i], values[i]);
@@ -343,7 +346,7 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
 }
 
 // Of a record that the transaction held before: the fields that are named, and those that may follow them.
-void UpdateStatement::Keep(TableInfo& table) {
+DBError UpdateStatement::Keep(TableInfo& table) {
   if (mWritten.empty()) {
     DBFieldCatalog& catalog = table.GetProxy().GetFieldCatalog();
     auto const add = [&](HBSerialKey<5> const& key, std::int16_t repetition) {
@@ -364,13 +367,16 @@ void UpdateStatement::Keep(TableInfo& table) {
   FormerRecord former{record.GetRowKey(), {}, {}, {}};
   for (auto const& [place, field] : mWritten) {
     DBTempDataPtr value;
-    if (record.GetData(*value, place, *field) != 0) value->Clear(field->GetDataType());
+    DBError const error = record.GetData(*value, place, *field);
+    if (EndsStatement(error)) return error;  // nothing would be put back in place of what is there
+    if (error != 0) value->Clear(field->GetDataType());
     if (!AppendStored(former.values, *value, table.GetProxy().GetFileUser(), field->GetDataType()))
       former.longValues.push_back(*value);
     DBHeldRow const* const held = table.GetProxy().FindWorkingValues(former.row);
     former.areChanged.push_back(held && held->Find(GetPlace(place)));
   }
   mFormer.push_back(std::move(former));  // whole, or not at all
+  return 0;
 }
 
 // Before the first value is written: once the host of the file is lost nobody can tell.

@@ -113,7 +113,7 @@ private:
     std::vector<bool> areChanged;  // by the transaction; it may not even know what others hold
   };
   bool Write(TableInfo& table, Value const* values);
-  void Keep(TableInfo& table);
+  DBError Keep(TableInfo& table);
   void NoteCalculated(DBFieldCatalog const& catalog);
   void PutBack(TableInfo& table, FormerRecord const& former);
 
