@@ -121,5 +121,30 @@ TEST_F(LostReferencesTest, AreFoundOnceTheirFileIsBack) {
   EXPECT_EQ(found, shop);
 }
 
+// His login failed in the shop while its host was lost, and hers is refused there from then on.
+TEST_F(LostReferencesTest, WhoLogsInMeanwhileGetsThemOnceTheirFileIsBack) {
+  AddAccount(*file, u"Ben", u"lily", DBPrivileges::KDataEntry());
+  AddAccount(*desk, u"Ben", u"lily", DBPrivileges::KDataEntry());
+  DBSession his;
+  std::shared_ptr<DBFileUser> other;
+  std::shared_ptr<DBFileUser> own;
+  std::shared_ptr<DBFileUser> shop;
+  ASSERT_EQ(his.OpenFileUser(other, path, nullptr, {u"Admin", u""}), 0);
+  ASSERT_EQ(hers.OpenFileUser(own, engine.GetPath("Desk.jkd12"), nullptr, {u"Ann", u"rose"}), 0);
+  EXPECT_EQ(Note(*own), "3");
+  LoseHost(*other);
+  ASSERT_EQ(own->Relogin({u"Ben", u"lily"}, false, 1), 0);
+  FindHost();
+  ASSERT_EQ(his.ReconnectFile(*other), 0);
+  EXPECT_EQ(Note(*own), "3");
+  ASSERT_EQ(hers.OpenFileUser(shop, path, nullptr, {u"Ben", u"lily"}), 0);
+  EXPECT_EQ(shop->GetUserNameW(), u"Ben");
+  // Her former use of the shop is still there, and asks for nothing when its host is lost again.
+  LoseHost(*shop);
+  FindHost();
+  EXPECT_EQ(hers.ReconnectFile(*shop), 0);
+  EXPECT_EQ(Note(*own), "3");
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -365,6 +365,14 @@ DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
   return error;
 }
 
+// A login is the session's. A file user that it has left to whoever still has it says nothing once the file is open there anew.
+static bool IsReplaced(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& users) {
+  return std::any_of(users.begin(), users.end(), [&](auto const& other) {
+    return other->GetSessionID() == fileUser.GetSessionID() &&
+           other->GetCreateStamp() > fileUser.GetCreateStamp();
+  });
+}
+
 // Somebody's new password is his own affair: it keeps nobody else from the file. A host takes his time with each refusal, and so
 // those who have the same one aren't tried.
 DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
@@ -381,7 +389,7 @@ DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   std::vector<DBFileUser const*> refused;
   for (std::shared_ptr<DBFileUser> const& fileUser : users) {
     // Nobody works with what has outlasted its session. Who is just logging in does so himself.
-    if (!fileUser->HasSession() || fileUser->AuthStatus() == 1) continue;
+    if (!fileUser->HasSession() || fileUser->AuthStatus() == 1 || IsReplaced(*fileUser, users)) continue;
     bool const isRefused = std::any_of(refused.begin(), refused.end(), [&](DBFileUser const* other) {
       return other->GetUserNameW().CaseInsensitiveEqual(fileUser->GetUserNameW()) &&
              other->GetUpdatedPassword() == fileUser->GetUpdatedPassword();
@@ -412,8 +420,9 @@ DBError DBHostedFile::LoginLater(DBSession const& session) {
     std::lock_guard const lock(mMutex);
     mLogins.erase(id);
   }
-  for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUsers()) {
-    if (fileUser->GetSessionID() != id) continue;
+  FileUsers const users = GetFileUsers();
+  for (std::shared_ptr<DBFileUser> const& fileUser : users) {
+    if (fileUser->GetSessionID() != id || IsReplaced(*fileUser, users)) continue;
     if (DBError const error = LoginAgain(*fileUser); error != 0) return error;
     mHolds.Renew(*this, !mHasBegunAnew, id);
     TouchRights();

@@ -481,16 +481,20 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     // Its session has closed it while somebody still had it. Whoever opens it now may be somebody else.
     bool const isClosed = !mine->IsValid() && mine->AuthStatus() == 0;
     if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
+      UniversalPath const path = file.GetPath();
       opening.list.Release();
       opening.session.Release();
+      if (isClosed) {  // nor may he ever let its former user in again, whom a reconnection asks for
+        mine->DBFileUser::Disconnect({}, true);
+        return OpenFileUser(fileUser, path, parent, credentials, flags);
+      }
       if (credentials.GetType() != DBAuthenticationInfo::kNone) {
         mine->mCredentials = credentials;
         mine->SetUpdatedPassword(credentials.GetPassword());
       }
       DBError const error = ReconnectFile(*mine);
-      if (error == 0 && !isClosed) fileUser = mine;
-      if (error != 0 || !isClosed) return error;
-      opening.session.Grab();
+      if (error == 0) fileUser = mine;
+      return error;
     }
     opening.list.Release();
     if (isClosed) {
