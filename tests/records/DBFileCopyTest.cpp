@@ -14,6 +14,7 @@
 #include "../guests/NotForGuests.h"
 #include "../support/Killed.h"
 #include "../support/NetworkDisk.h"
+#include "../support/WaitFor.h"
 #include "DBDamagedFile.h"
 #include "DBIndexTree.h"
 #include "DBValueList.h"
@@ -340,6 +341,36 @@ TEST_F(DBFileCopyTest, NobodyWaitsForAPauseOfHisThread) {
   });
   isPaused.wait();
   EXPECT_EQ(late.Commit(), 0);
+}
+
+// Whoever has paused a file copies it, while a copy of somebody else waits for the end of that.
+TEST_F(DBFileCopyTest, WhoeverWaitsForAPauseKeepsNobodyFromCopying) {
+  NOT_FOR_GUESTS("Only the host's own sessions copy a file.");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  struct : TaskHandler {
+    void Begin(Task& task) override {
+      constexpr int kWaitForLock = 3;
+      if (task.GetKind() == kWaitForLock) isWaiting = true;
+    }
+    std::atomic<bool> isWaiting{false};
+  } handler;
+  ASSERT_EQ(file->Pause(kDBLockX, 0), 0);
+  std::jthread const waiting([&] {
+    Thread::CurrentThread()->SetTaskHandler(&handler);
+    EXPECT_EQ(theirs->Copy(engine.GetPath("Theirs.jkd12")), 0);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+  });
+  EXPECT_TRUE(WaitFor([&] { return handler.isWaiting.load(); }));
+  std::atomic<bool> isCopied{false};
+  std::jthread const copying([&] {
+    EXPECT_EQ(file->Copy(engine.GetPath("Own.jkd12")), 0);
+    isCopied = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isCopied.load(); }));
+  EXPECT_EQ(file->Resume(), 0);
 }
 
 // Whoever reads all of a file, to copy it, sees no half commit, also of those who had begun before.

@@ -6,6 +6,7 @@
 #include "DBTaskKind.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionInfo.h"
+#include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
@@ -32,11 +33,11 @@ LongWaitMutex sPauseMutex;
 // Keeps others from changing the file while a copy is finished. Without a file user nobody else has it.
 class ReadLock {
 public:
-  ReadLock(DBFileUser const* fileUser, char const* caller)
+  ReadLock(DBFileUser const* fileUser, char const* caller, std::uint32_t timeout = kNoTimeLimit)
       : mKeepsChangesOff(fileUser ? fileUser->GetMainFile() : nullptr) {
     if (!fileUser) return;
     mLock.emplace(DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), kDBLockR);
-    mError = mLock->Lock(kNoTimeLimit);
+    mError = mLock->Lock(timeout);
     if (mError == 0) return;
     mLock.reset();
     DebugPrint(20) << "**LOCKERR: " << caller << " error " << mError.GetCode() << ", R fileLock on "
@@ -63,41 +64,54 @@ Error CreateCopy(DBFile const& source, HBFile& target, bool newSalt) {
   return target.CreateOpen(nullptr, &info);
 }
 
-}  // namespace
-
-// --- Copies ------------------------------------------------------------------------------------------------
-
-DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt) {
+// The mirrors of all files wait with this one. Somebody may keep others from this file and be about to copy one himself: so that is
+// waited for only as long as the copy has taken, and another `patience` seconds.
+DBError CopyWithPatience(DBFile& file, UniversalPath const& destination, DBFileUser const* fileUser,
+                         bool newSalt, std::uint32_t patience) {
   FileDraft draft(destination);
   if (Error const error = draft.Begin(); error != 0) return error;
   HBFile target(draft.GetPath());
-  if (Error const error = CreateCopy(*this, target, newSalt); error != 0) return error;
+  if (Error const error = CreateCopy(file, target, newSalt); error != 0) return error;
   Task task(kCopying, Task::kCancellable, 0, 0);
   task.Begin(destination.GetBasename());
   DBError error;
   {
     LockMutex const mirrors(sMirrorMutex);
+    Tick const begin = Tick::CurrentTick();
     HBEngine& engine = *HBEngine::sEngine;
-    error = engine.AddMirrorFile(this, &target);
+    error = engine.AddMirrorFile(&file, &target);
     if (error == 0) {
       engine.BeginMirroring();
-      error = engine.BackupMirroredFile(this, newSalt);
+      error = engine.BackupMirroredFile(&file, newSalt);
     }
     if (error == 0) {
-      ReadLock const lock(fileUser, "DBFile::Copy");
+      ReadLock const lock(fileUser, "DBFile::Copy", begin.DiffCurrentSecs() + patience);
       error = lock.GetError();
       error == 0 ? engine.EndMirroring() : engine.ClearMirrorFiles();
-      ++mContainerUses->copies;  // it lacks what comes while the disk gets it
+      ++file.GetContainerUses()->copies;  // it lacks what comes while the disk gets it
     }
   }
   // It has all pages of one moment. Once the disk has them it is a file like others.
   if (error == 0) error = target.Flush();
   if (error == 0) error = FlushJournalFile::SetNeedsJournal(target, false);
   // It may follow the file by a redo log, which knows pages by their numbers. So none may move as it closes.
-  bool const hasOtherKeys = newSalt && IsEncrypted();
-  if (GetLogFilePath().IsValid() && !hasOtherKeys) target.GetFreeList().Clear();
+  bool const hasOtherKeys = newSalt && file.IsEncrypted();
+  if (file.GetLogFilePath().IsValid() && !hasOtherKeys) target.GetFreeList().Clear();
   task.End();
   return draft.Finish(target, error);
+}
+
+}  // namespace
+
+// --- Copies ------------------------------------------------------------------------------------------------
+
+DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt) {
+  for (std::uint32_t patience = 1;; patience *= 2) {
+    DBError const error = CopyWithPatience(*this, destination, fileUser, newSalt, patience);
+    if (error != kErrorLockConflict) return error;
+    ReadLock const lock(fileUser, "DBFile::Copy");  // without the mirrors
+    if (lock.GetError() != 0) return lock.GetError();
+  }
 }
 
 namespace {
