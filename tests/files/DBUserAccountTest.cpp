@@ -1,7 +1,10 @@
 #include "DBUserAccount.h"
 
 #include <fstream>
+#include <functional>
 #include <iterator>
+#include <thread>
+#include <utility>
 
 #include "Accounts.h"
 #include "CloudFactory.h"
@@ -10,6 +13,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "Engine.h"
+#include "HBSupplier.h"
 #include "support/ApplicationInfo.h"
 
 namespace Velmar {
@@ -314,6 +318,36 @@ TEST_F(DBUserAccountTest, RightsFollowNoEditThatIsGivenUp) {
     }
     EXPECT_EQ(ann.file->HasGlobalAccess(), !isKept);
   }
+}
+
+// A thread may just be looking for what the former user may do. Here it asks for his account's status, which is missing.
+TEST_F(DBUserAccountTest, NobodyKeepsTheRightsOfTheFormerUser) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
+  HBKey<15> const ann(DBUserAccount(*file, unistring(u"Ann")).GetKey());
+  struct LogsIn : HBSupplier {
+    bool Supply(HBAbstractKey const&, std::uint64_t) override {
+      if (auto const login = std::exchange(logIn, nullptr)) login();
+      return false;
+    }
+    Found SupplyTree(HBAbstractKey const&, std::uint64_t, std::string&) override { return kNothing; }
+    void SupplyBelow(HBAbstractKey const&) override {}
+    void SupplyRows(HBAbstractKey const&, std::uint64_t, std::size_t) override {}
+    void SupplyRows(HBAbstractKey const&, std::span<std::uint64_t const>) override {}
+    bool ShouldAsk(HBAbstractKey const&) override { return false; }
+    std::size_t CountMissing(HBAbstractKey const&, std::span<std::uint64_t const>) override { return 0; }
+    std::function<void()> logIn;
+  } meanwhile;
+  meanwhile.logIn = [&] { std::jthread([&] { file->SetPrivileges(ann, false); }).join(); };
+  HBKey<255> status;
+  status.Concat(KUserAccounts, KItems, file->GetUserAccountKey(), HBKey<2>(0x0A));
+  HBPosition(file->GetMainFile(), KNull).Delete(status);
+  EXPECT_TRUE(file->HasGlobalAccess());
+  file->GetMainFile()->TouchRights();
+  file->GetMainFile()->SetSupplier(&meanwhile);
+  EXPECT_FALSE(file->HasGlobalAccess());
+  file->GetMainFile()->SetSupplier(nullptr);
+  EXPECT_FALSE(meanwhile.logIn);
+  EXPECT_FALSE(file->HasGlobalAccess());
 }
 
 // An account may have got a set whose edit is given up later.

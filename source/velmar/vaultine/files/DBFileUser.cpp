@@ -616,25 +616,26 @@ void DBFileUser::PurgeTempFile(Task& task) const {
 
 // --- Access ------------------------------------------------------------------------------------------------
 
+// Its account and what that allows change as one, whoever is just looking what the former one may do.
 void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess) {
-  // What was found out about access was another's.
-  mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
+  bool const hasAccount = !accountKey.IsEmpty();
+  HBSerialKey<7> set = KIndex;
+  if (hasAccount && !fullAccess) set = DBUserAccount(*mUserAccountCatalog, accountKey).GetPrivilegesKey();
+  std::lock_guard const lock(mPrivilegesMutex);
   if (&accountKey != &mAccountKey) mAccountKey = accountKey;
   mIsGivenFullAccess = fullAccess;
-  if (mAuthStatus == 0 && !accountKey.IsEmpty())
-    --mSeenRightsVersion;  // he may have lost his account since his login
-  if (accountKey.IsEmpty() && !fullAccess) {
+  if (mAuthStatus == 0 && hasAccount) --mSeenRightsVersion;  // he may have lost his account since his login
+  if (hasAccount || fullAccess) {
+    UsePrivileges(set);
+  } else {
     mPrivileges = nullptr;
-    return;
   }
-  HBSerialKey<7> set = KIndex;
-  if (!fullAccess) set = DBUserAccount(*mUserAccountCatalog, accountKey).GetPrivilegesKey();
-  UsePrivileges(set);
+  // What was found out about access was another's.
+  mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 
-// Those of his account, which another thread may have read before he was given more.
+// Those of his account, which another thread may have read before he was given more. Under their mutex.
 void DBFileUser::UsePrivileges(HBSerialKey<7> const& ofAccount) const {
-  std::lock_guard const lock(mPrivilegesMutex);
   bool const hasAll = mIsGivenFullAccess && !(ofAccount == KUnknown);
   HBSerialKey<7> const& set = hasAll ? DBPrivileges::KFullAccess() : ofAccount;
   auto known = std::find_if(mKnownPrivileges.begin(), mKnownPrivileges.end(),
@@ -659,15 +660,22 @@ void DBFileUser::FollowOwnAccount() const {
     DBFileUser const* const former;
   };
   bool const isOfHost = mCredentials.GetType() == DBAuthenticationInfo::kDefaultAdministrator;
-  if (!mPrivileges || mAuthStatus != 0 || isOfHost || mAccountKey.IsEmpty() || tFollowing == this) return;
+  if (!mPrivileges || mAuthStatus != 0 || isOfHost || tFollowing == this) return;
   // He may give up what he is just making of the accounts, and nobody else changes them meanwhile.
   if (mUserAccountCatalog->IsOpen()) return;
   std::uint32_t const version = mFile->GetRightsVersion();
-  HBSerialKey<7> const set = [this] {
+  HBKey<15> const own = [this] {
+    std::lock_guard const lock(mPrivilegesMutex);
+    return mAccountKey;
+  }();
+  if (own.IsEmpty()) return;
+  HBSerialKey<7> const set = [&] {
     Reading const reading{std::exchange(tFollowing, this)};
-    DBUserAccount const account(*mUserAccountCatalog, mAccountKey);
+    DBUserAccount const account(*mUserAccountCatalog, own);
     return account.IsEnabled() ? account.GetPrivilegesKey() : HBSerialKey<7>(KUnknown);
   }();
+  std::lock_guard const lock(mPrivilegesMutex);
+  if (!(own == mAccountKey)) return;  // somebody else has logged in meanwhile
   if (!(set == mPrivileges.load()->GetKey())) {
     UsePrivileges(set);
     mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
