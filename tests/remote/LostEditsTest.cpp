@@ -258,6 +258,25 @@ TEST_F(LostEditsTest, WhoIsPutOutAloneComesBack) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// His host has ended his login, and he hasn't noticed it when somebody else takes his place.
+TEST_F(LostEditsTest, WhoIsPutOutCanLogInAgain) {
+  AddGuest(u"Ben", u"lily", DBPrivileges::KDataEntry());
+  for (bool const isAlone : {false, true}) {
+    SCOPED_TRACE(isAlone);
+    if (isAlone) {
+      ASSERT_EQ(hers.CloseFileUser(eve), 0);
+    }
+    DBFile const& copy = *tom->GetMainFile();
+    RCLogout::Call(RCConnectionPtr(copy.GetConnection()), tom->GetSessionID(), copy.GetRemoteSerialNumber());
+    AddOrder(u"Cleo", u"1", u"100");
+    std::uint32_t const former = tom->GetHostLogin();
+    EXPECT_EQ(tom->Relogin({u"Ben", u"rose"}, false, 1), 212);
+    EXPECT_EQ(tom->Relogin({u"Ben", u"lily"}, false, 1), 0);
+    EXPECT_NE(tom->GetHostLogin(), former);
+    EXPECT_EQ(GetOrders(*tom), GetOrders(*file));
+  }
+}
+
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override {

@@ -174,6 +174,20 @@ DBHostIdentity DBHostedFile::GetIdentity() const {
           connection.GetConnectionType(), MayHaveToken(connection), connection.GetCloudVersion()};
 }
 
+// The host doesn't know what a former login has created, and gives no more of it than of others' records.
+static void ForgetCreatedRows(DBFileUser& fileUser) {
+  for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
+    DBTempRidList created(fileUser);
+    DBAccess::AddCreatedRows(fileUser, table->GetTableKey(), created);
+    DBRidListIter rows(created);
+    for (HBSerialKey<9> row; rows.NextRid(row);) {
+      DBHeldRow const* const held = table->FindWorkingValues(row);
+      if (held && held->state == DBTransaction::kNew) continue;  // it will be made by this one
+      DBAccess::ForgetCreatedRow(fileUser, table->GetTableKey(), row);
+    }
+  }
+}
+
 DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials,
                             unistring const* newPassword, HBAbstractKey& account) {
   if (credentials.CarriesToken() && !MayHaveToken(*mConnection)) return kErrorWrongAccount;
@@ -188,6 +202,12 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   };
   mKept->BeginLogin();
   DBError error = login();
+  bool const wasPutOut =
+      error == kErrorBadReply && isKnown && !HearNews(mConnection, fileUser.GetSessionID(), mRemoteSerial);
+  if (wasPutOut) {  // and hasn't noticed it: there is nothing to replace
+    isKnown = false;
+    error = login();
+  }
   if (error == kErrorSingleUser && !isKnown) {
     EndFormerLogin(fileUser.GetSessionID());
     error = login();
@@ -201,6 +221,10 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
     isOnly = mLogins.empty();
     mLogins.insert(fileUser.GetSessionID());
     if (!isKnown) fileUser.NoteHostLogin();
+  }
+  if (wasPutOut) {
+    ForgetCreatedRows(fileUser);
+    mHolds.Renew(*this, !mHasBegunAnew, fileUser.GetSessionID());
   }
   if (!isOnly && !isKnown && GetLossReason() == 0) DropEndedLogins(fileUser.GetSessionID());
   if (!mTellsOfRights) mCopy.FollowRights();
@@ -328,20 +352,6 @@ DBHostedFile::Reader::~Reader() {
     mFile.mHasRead.notify_all();
   }
   HostedCopy::EndOwnWork();
-}
-
-// The host doesn't know what a former login has created, and gives no more of it than of others' records.
-static void ForgetCreatedRows(DBFileUser& fileUser) {
-  for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
-    DBTempRidList created(fileUser);
-    DBAccess::AddCreatedRows(fileUser, table->GetTableKey(), created);
-    DBRidListIter rows(created);
-    for (HBSerialKey<9> row; rows.NextRid(row);) {
-      DBHeldRow const* const held = table->FindWorkingValues(row);
-      if (held && held->state == DBTransaction::kNew) continue;  // it will be made by this one
-      DBAccess::ForgetCreatedRow(fileUser, table->GetTableKey(), row);
-    }
-  }
 }
 
 DBError DBHostedFile::LoginAgain(DBFileUser& fileUser) {
