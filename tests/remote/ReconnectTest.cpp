@@ -624,6 +624,21 @@ TEST_F(ReconnectTest, WhoWasPutOutComesBackAsHisSessionsUser) {
   EXPECT_TRUE(hers.FindFileUser(found, u"Shop", nullptr));
 }
 
+// Her own disk was full. What she has entered can still be stored, and the rest needs a new opening.
+TEST_F(ReconnectTest, AFileThatADiskHasClosedStaysSo) {
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  remote->GetTempFile()->ForceClose(kErrorDiskFull);
+  std::shared_ptr<DBFileUser> again;
+  EXPECT_EQ(hers.OpenFileUser(again, path), kErrorReadWrite);
+  EXPECT_EQ(hers.ReconnectFile(*remote), kErrorReadWrite);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(hers.CloseFileUser(remote), kErrorInUse);
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
+}
+
 // She has looked there before, and there was none.
 TEST_F(ReconnectTest, TheFirstRecordsOfATableAreThere) {
   HBSerialKey<5> const notes = AddNotes();

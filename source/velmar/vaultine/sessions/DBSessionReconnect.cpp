@@ -85,7 +85,8 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
     fileUser.mCredentials = former;
     fileUser.SetUpdatedPassword(formerPassword.Get());
   }
-  return error;
+  // No host brings back what a full disk has closed here.
+  return error == 0 && !fileUser.IsOpen() ? fileUser.WhyClosed() : error;
 }
 
 bool DBSession::CheckReauthenticateSetting(DBFileUser const& fileUser, double& minutes) {
