@@ -124,6 +124,40 @@ TEST_F(ExternalFilesTest, GoToTheWebServiceOfTheHost) {
   EXPECT_TRUE(Read(*file) == other);
 }
 
+// The web service has given them to the host by then, who has forgotten them with his guest.
+TEST_F(ExternalFilesTest, AreThereAgainAfterALoss) {
+  Guest guest;
+  Open(guest);
+  ASSERT_EQ(Change(*file, u"Open", "other", 2), 0);
+  std::string const films[] = {Noise(100000, 1), Noise(100000, 2)};
+  DBTransaction transaction;
+  for (std::uint64_t i = 0; i < 2; ++i) {
+    UniversalPath const path = folder.Get(("film" + std::to_string(i) + ".bin").c_str());
+    ASSERT_EQ(ReplaceWholeFile(path, films[i]), 0);
+    DBData value;
+    value.Clear(kDataContainer);
+    ASSERT_EQ(value.GetBinaryData(true).LoadFromFile(path, true), 0);
+    DBRecordCursor record(*guest.file, orders, HBSerialKey<9>(i + 1));
+    ASSERT_EQ(PutValue(record, transaction, u"Secure", value), 0);
+  }
+  guest.file->GetMainFile()->GetConnection()->Disconnect();
+  EXPECT_NE(transaction.Commit(), 0);
+  for (Tick const start = Tick::CurrentTick(); file->GuestCount() > 0 && start.DiffCurrentSecs() < 60;)
+    Thread::Sleep(10);
+  ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+  ASSERT_EQ(transaction.RelockRecords(), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (std::uint64_t i = 0; i < 2; ++i) {
+    DBData value;
+    ByteBuffer* data = nullptr;
+    std::string_view bytes;
+    ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, HBSerialKey<9>(i + 1)), u"Secure", value), 0);
+    ASSERT_EQ(value.GetBinaryData().GetData(QuadChar::kType_FILE, data), 0);
+    ASSERT_EQ(data->GetWhole(bytes), 0);
+    EXPECT_TRUE(bytes == films[i]) << i;
+  }
+}
+
 TEST_F(ExternalFilesTest, AreThoseThatWereChosen) {
   Guest guest;
   Open(guest);

@@ -53,6 +53,7 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
     if (error != 0) return error;
   }
   std::uint64_t const size = buffer ? buffer->GetSize() : static_cast<std::uint64_t>(fileSize);
+  std::uint64_t const version = buffer ? 0 : GetFileVersion(source);
 
   Loan store(*this);
   ObjectStore::Upload upload;
@@ -90,6 +91,7 @@ Error Cistern::UploadFileMultiPartBase(UniversalPath const& source, UniversalPat
     if (isContainer) digests.get();
     if (sent != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   } while (at < size);
+  if (!buffer && GetFileVersion(source) != version) return kErrorRetry;  // it would have parts of both
   if (store->Finish(upload) != 0) return Fail(store, "UploadFileMultiPart", key, kErrorStoreFailed);
   DebugPrint(65) << "Cistern::UploadFileMultiPart() Successfully uploaded file to Cistern " << key;
   if (isContainer) {

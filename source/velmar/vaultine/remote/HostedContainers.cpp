@@ -76,6 +76,11 @@ Error HostedContainers::Save(DBBinaryData& value, DBFileUser const& fileUser, HB
   DBError const error = call.Call(*sent, table, field, folder, key);
   if (error != 0) return Error(error.GetCode());
   auto& file = static_cast<DBHostedFile&>(*fileUser.GetMainFile());
+  // The web service gives each file once, and a host that has been lost meanwhile gets it from here.
+  if (sent->NodeExists(KFileReferences)) {
+    sent->Delete(KFileReferences);
+    if (Error const kept = Write(value, *sent); kept != 0) return kept;
+  }
   if (!field.IsEmpty()) key = file.GetHolds().MakeOwnKey({table, key});
   stored = DBContainerStore::Get().Hold(fileUser, table, key);
   if (!stored) {
@@ -147,7 +152,6 @@ Error HostedContainers::Open(Uses const& uses, Stream const& stream, ByteBuffer&
   return data.Reset(RefCountedObjPtr<SwapIStream>(new RCDownloadIStream(uses, stream)));
 }
 
-// Large files have gone to the web service of his application, and only their names are here.
 bool HostedContainers::OpenSent(Uses const& uses, Stream const& stream,
                                 std::shared_ptr<void const> const& owner, ByteBuffer& data) {
   HBKey<255> path(KNull);
