@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <set>
 #include <thread>
 
 // Only what an ODBC 3 driver manager needs of a driver that speaks UTF-16. Values are texts here, and become what the
@@ -44,8 +45,10 @@ struct Handle {
     return SQL_ERROR;
   }
 };
+struct Statement;
 struct Connection : Handle {
   ScriptedSystem* system = nullptr;
+  std::set<Statement*> statements;  // which go with it
 };
 struct Bound {
   SQLSMALLINT type;
@@ -54,7 +57,13 @@ struct Bound {
   SQLLEN* indicator;
 };
 struct Statement : Handle {
-  ScriptedSystem* system = nullptr;
+  explicit Statement(Connection& opened) : connection(opened), system(opened.system) {
+    connection.statements.insert(this);
+  }
+  ~Statement() { connection.statements.erase(this); }
+
+  Connection& connection;
+  ScriptedSystem* const system;
   Text text;
   ScriptedSystem::Answer answer;
   std::size_t row = 0;
@@ -133,9 +142,7 @@ SQLRETURN SQL_API SQLAllocHandle(SQLSMALLINT kind, SQLHANDLE parent, SQLHANDLE* 
   if (kind == SQL_HANDLE_DBC) {
     *handle = static_cast<Handle*>(new Connection);
   } else if (kind == SQL_HANDLE_STMT) {
-    auto* const statement = new Statement;
-    statement->system = static_cast<Connection*>(static_cast<Handle*>(parent))->system;
-    *handle = static_cast<Handle*>(statement);
+    *handle = static_cast<Handle*>(new Statement(*static_cast<Connection*>(static_cast<Handle*>(parent))));
   } else {
     *handle = new Handle;
   }
@@ -172,7 +179,9 @@ SQLRETURN SQL_API SQLDriverConnectW(SQLHDBC handle, SQLHWND, SQLWCHAR* in, SQLSM
   return Connect(handle,
                  begin == Text::npos ? Text() : text.substr(begin + 7, text.find(u';', begin) - begin - 7));
 }
-SQLRETURN SQL_API SQLDisconnect(SQLHDBC) {
+SQLRETURN SQL_API SQLDisconnect(SQLHDBC handle) {
+  auto const& statements = static_cast<Connection*>(static_cast<Handle*>(handle))->statements;
+  while (!statements.empty()) delete *statements.begin();
   ++ScriptedSystem::sLeaving;
   while (ScriptedSystem::sStandsStill) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   --ScriptedSystem::sLeaving;

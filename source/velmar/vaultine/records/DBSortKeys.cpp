@@ -80,8 +80,7 @@ DBSortKeys::DBSortKeys(DBRowSet& rows, DBSortSpec const& spec) : mRows(rows) {
     level.type = hasOrder ? level.field->GetDataType() : kDataNone;
     if (level.language == Locale::kNone) level.language = level.field->GetIndexLanguage();
     HBSerialKey<5> const& list = entry.GetValueListKey();
-    if (!list.IsEmpty() && !(list == KUnknown))
-      level.places = ReadList(list, level, IsOfRelationship(fileUser, spec));
+    if (!list.IsEmpty() && !(list == KUnknown)) level.places = ReadList(list, level, spec);
     mLevels.push_back(std::move(level));
   }
   LookForChanges();
@@ -185,12 +184,15 @@ DBError DBSortKeys::Read(Level const& level, HBSerialKey<9> const& row, DBData& 
 // Values that the list has come first, as they stand in it: their keys are 1, 2, 3 and so on. FD and their
 // own key make the others follow.
 std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5> const& valueList,
-                                                                   Level const& level, bool isForAll) {
+                                                                   Level const& level,
+                                                                   DBSortSpec const& order) {
   auto places = std::make_shared<ListPlaces>();
   Locale const locale(Locale::FixedInternationals(level.language));
   DBValueList const list(mRows.GetFileUser(), valueList);
   std::optional<DBSessionInfo::AccessOverride> seesAll;
-  if (isForAll && !HasTemporaryFields(list)) seesAll.emplace();
+  bool const isWhole = SeesAllValues(list);
+  if (!isWhole && !HasTemporaryFields(list) && IsOfRelationship(mRows.GetFileUser(), order))
+    seesAll.emplace();
   DBValueListIterPtr values;
   values.SetupForUse(list, *mRows.MakeCursor(), level.type, locale);
   DBTempDataPtr value;
@@ -204,7 +206,7 @@ std::shared_ptr<DBSortKeys::ListPlaces const> DBSortKeys::ReadList(HBSerialKey<5
                         place);
   }
   // A guest may have the file that has the list, and see more of it than his host does. What is hidden from him is so there, too.
-  bool const isPartial = !seesAll && list.GetType() == DBValueList::kExternalList && !SeesAllValues(list);
+  bool const isPartial = !isWhole && !seesAll && list.GetType() == DBValueList::kExternalList;
   if (isPartial || (values->GetStatus() != 0 && !(values->GetStatus() == kErrorNoReadAccess)))
     DBExternalHost::NoteMissing();
   if (mStatus == 0) mStatus = GetLoss(mRows.GetTableProxy(), values->GetStatus());

@@ -68,7 +68,7 @@ private:
     std::shared_ptr<ListPlaces const> places;  // in the order of a value list; null: in their own
   };
   std::shared_ptr<ListPlaces const> ReadList(HBSerialKey<5> const& valueList, Level const& level,
-                                             bool isForAll);
+                                             DBSortSpec const& order);
   static bool MakePlaceKey(HBAbstractKey& key, Level const& level, TextIterator const& text, bool& isWhole);
   static bool MakeSortValueKey(HBAbstractKey& key, Level const& level, DBData const* value);
   bool MayReadFile() const;
