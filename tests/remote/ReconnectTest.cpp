@@ -624,6 +624,22 @@ TEST_F(ReconnectTest, WhoWasPutOutComesBackAsHisSessionsUser) {
   EXPECT_TRUE(hers.FindFileUser(found, u"Shop", nullptr));
 }
 
+// Somebody still has the file as its former user had it, whose password is another one by now.
+TEST_F(ReconnectTest, NobodyComesBackByTheLoginOfTheNextUser) {
+  AddGuest(u"Ben", u"pine", DBPrivileges::KDataEntry());
+  AddGuest(u"Tim", u"fir", KIndex);
+  DBSession theirs;
+  std::shared_ptr<DBFileUser> former;
+  std::shared_ptr<DBFileUser> next;
+  ASSERT_EQ(theirs.OpenFileUser(former, path, nullptr, {u"Tim", u"fir"}), 0);
+  former->DisconnectFromNotify();
+  SetPassword(u"Tim", u"oak");
+  ASSERT_EQ(theirs.OpenFileUser(next, path, nullptr, {u"Ben", u"pine"}), 0);
+  EXPECT_EQ(theirs.ReconnectFile(*former), kErrorWrongAccount);
+  EXPECT_FALSE(former->IsOpen());
+  EXPECT_EQ(GetOrders(*next), GetOrders(*file));
+}
+
 // Her own disk was full. What she has entered can still be stored, and the rest needs a new opening.
 TEST_F(ReconnectTest, AFileThatADiskHasClosedStaysSo) {
   DBTransaction changes;

@@ -34,6 +34,11 @@ bool IsAboutPassword(DBError const& error) {
 DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   DBHost* const host = fileUser.GetHost();
   if (!host) return kErrorFileClosed;
+  // The session's login may be somebody else's by now, who has opened the file since. That one lets nobody in again.
+  std::shared_ptr<DBFileUser> const now = fileUser.GetMainFile()->GetFileUserBySession(this);
+  if (now && now.get() != &fileUser &&
+      !Opening::IsSamePerson(*now, fileUser.mLoginName, fileUser.GetUserAccountKey()))
+    return kErrorWrongAccount;
   std::vector<unistring> standby;
   DBFileUser::ParseStandbySettings(fileUser.GetStandbySettings(), standby);
   auto const reconnect = [&] {
