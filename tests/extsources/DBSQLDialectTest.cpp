@@ -94,6 +94,7 @@ TEST(DBSQLDialectTest, WritesRangesAsTheirColumnsHoldThem) {
     DateTime from;
     DateTime to;
     char const* condition;
+    std::uint32_t options = DBFinder::kIncludeBegin | DBFinder::kIncludeEnd;
   } const kCases[] = {
       // The literals are rounded like the values.
       {SQLServer(),
@@ -122,6 +123,25 @@ TEST(DBSQLDialectTest, WritesRangesAsTheirColumnsHoldThem) {
        {2023, 2, 31, 0, 0, 0, 0},
        ">=2023-02-01 <2023-03-01"},
       {MySQL(), Column(u"c", kDataDate), {1, 1, 1, 0, 0, 0, 0}, {4000, 12, 31, 0, 0, 0, 0}, ""},
+      // After a month, which has as many days as any other for whoever types it.
+      {MySQL(),
+       Column(u"c", kDataDate),
+       {2024, 2, 31, 0, 0, 0, 0},
+       {4000, 12, 31, 0, 0, 0, 0},
+       ">=2024-03-01",
+       DBFinder::kIncludeEnd},
+      {SQLServer(),
+       Column(u"c", kDataTimeStamp, DBSQLColumn::kDatetime2),
+       {2024, 4, 31, 23, 59, 59, 999999},
+       {4000, 12, 31, 23, 59, 59, 999999},
+       ">=2024-05-01 00:00:00",
+       DBFinder::kIncludeEnd},
+      {Oracle(),
+       Column(u"c", kDataDate, DBSQLColumn::kDateWithTime),
+       {2024, 2, 31, 0, 0, 0, 0},
+       {4000, 12, 31, 0, 0, 0, 0},
+       ">=2024-03-01",
+       DBFinder::kIncludeEnd},
       // A day that is shown has times behind it.
       {Oracle(),
        Column(u"c", kDataDate, DBSQLColumn::kTimeStampAsDate),
@@ -139,7 +159,7 @@ TEST(DBSQLDialectTest, WritesRangesAsTheirColumnsHoldThem) {
   };
   for (auto const& test : kCases) {
     DBFinder finder(DBFieldSpec(), DBDateTimeKey(test.from, false), DBDateTimeKey(test.to, false));
-    finder.SetOptions(DBFinder::kIncludeBegin | DBFinder::kIncludeEnd);
+    finder.SetOptions(test.options);
     DBSQLDialect::Bound bounds[2];
     std::string condition;
     if (!test.dialect.GetLowerBound(finder, test.column, bounds[0]) ||

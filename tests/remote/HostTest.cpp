@@ -754,6 +754,25 @@ TEST_F(ServerTest, WhoGuessesForANewPasswordIsLockedOut) {
   DBUserAccountCatalog::SetExternalAuthenticator(nullptr);
 }
 
+// An application that checks logins itself may leave passwords to the file.
+TEST_F(ServerTest, WhoGuessesPastTheApplicationIsLockedOut) {
+  DBSession stranger(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(stranger.OpenFileUser(remote, path), 0);
+  DBUserAccountCatalog::SetExternalAuthenticator([](DBFileUser const* user, DBAuthenticationInfo& credentials,
+                                                    HBAbstractKey& account, unsigned, RCConnection const*) {
+    return DBUserAccountCatalog::InternalAuthenticator(user, credentials, account);
+  });
+  for (int guess = 0; guess < 7; ++guess) {
+    DBAuthenticationInfo credentials(u"Ann", ToDigits(guess));
+    credentials.SetNTAuthentication("?", 1);
+    HBKey<255> account(KNull);
+    EXPECT_EQ(remote->GetHost()->Login(*remote, credentials, nullptr, account), guess < 5 ? 212 : 214)
+        << guess;
+  }
+  DBUserAccountCatalog::SetExternalAuthenticator(nullptr);
+}
+
 // One that was lost and is back, and one that was opened meanwhile.
 TEST_F(HostTest, WhoClosesOneCopyWaitsForNoEditOfTheOther) {
   DBSession sessions[] = {DBSession(DBAuthenticationInfo(u"Ann", u"rose")),

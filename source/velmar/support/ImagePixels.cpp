@@ -120,6 +120,7 @@ struct JPEGEncoder {
   unsigned char* bytes = nullptr;
   unsigned long size = 0;
   unsigned char* row = nullptr;
+  bool hasBytes = false;
 
   ~JPEGEncoder() {
     jpeg_destroy_compress(&encoder);
@@ -135,9 +136,14 @@ bool EncodeJPEG(JPEGEncoder& state, int quality, Pixels const& pixels) {
     std::longjmp(reinterpret_cast<JPEGEncoder*>(common)->failed, 1);
   };
   state.errors.output_message = [](j_common_ptr) {};
-  if (setjmp(state.failed)) return false;
+  if (setjmp(state.failed)) {
+    // Only its end tells where they are by now: the library has freed the former ones.
+    if (state.hasBytes) encoder.dest->term_destination(&encoder);
+    return false;
+  }
   jpeg_create_compress(&encoder);
   jpeg_mem_dest(&encoder, &state.bytes, &state.size);
+  state.hasBytes = true;
   encoder.image_width = pixels.width;
   encoder.image_height = pixels.height;
   encoder.input_components = 3;

@@ -174,7 +174,7 @@ bool RCNetAddress::ResolveAddress() {
       isChanged = true;
     } else if (unistring const name = mText; !FindResolvedIP(isChanged)) {
       isChanged = PlatformResolveAddress();
-      StoreResolvedIP(name, isChanged);
+      if (!mResolved.empty()) StoreResolvedIP(name, isChanged);  // else its server may be back in a moment
     }
   }
   // This machine is reached without its network.

@@ -188,11 +188,26 @@ bool DBSQLDialect::ApplyLimits(DBSQLColumn const& column, bool isUpper, Bound& b
   return !(isUpper ? isBefore : isBehind);
 }
 
+namespace {
+
+// What comes next behind a day or a month. All of a month ends on its 31st, also where it has none.
+bool GoBehind(DBSQLColumn const& column, DateTime& value) {
+  if (value.IsValidDate()) {
+    ++value.day;
+  } else {
+    value.SetDate(value.month + 1, 1, value.year);
+  }
+  column.type == kDataDate ? DropTime(value) : value.SetTime(0, 0, 0, 0);
+  return value.NormalizeAsDate() == 0;
+}
+
+}  // namespace
+
 bool DBSQLDialect::GetLowerBound(DBFinder const& finder, DBSQLColumn const& column, Bound& bound) const {
   bound = {};
   bound.isOpen = finder.GetBeginKey() == DBMetaTree::KNullEntry;
   if (bound.isOpen) return true;
-  bool const isIncluded = finder.HasOptions(DBFinder::kIncludeBegin);
+  bool isIncluded = finder.HasOptions(DBFinder::kIncludeBegin);
   bound.comparison = isIncluded ? kGreaterOrEqual : kGreater;
   ReadBound(finder.GetBeginKey(), column, bound);
   DateTime& value = bound.value;
@@ -205,14 +220,18 @@ bool DBSQLDialect::GetLowerBound(DBFinder const& finder, DBSQLColumn const& colu
       return false;
   } else {
     bound.isOpen = value.year <= 1 && value.month <= 1 && value.day <= 1 && IsMidnight(value) && isIncluded;
+    if (!isIncluded && !value.IsValidDate()) {
+      isIncluded = true;
+      bound.comparison = kGreaterOrEqual;
+      if (!GoBehind(column, value)) return false;
+    }
   }
   if (!ApplyLimits(column, false, bound)) return false;
   if (bound.isOpen) return true;
   if (column.Has(DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kDateWithTime) &&
       !isIncluded) {  // not at any time of that day
-    ++value.day;
     bound.comparison = kGreaterOrEqual;
-    return value.NormalizeAsDate() == 0;
+    return GoBehind(column, value);
   }
   if (!IsRounded(column) || column.type == kDataDate) return true;
   int const rounding = GetRounding(value, column.Has(DBSQLColumn::kSmallDatetime));
@@ -237,18 +256,10 @@ bool DBSQLDialect::GetUpperBound(DBFinder const& finder, DBSQLColumn const& colu
     bool const isLastDay = value.year >= kLastYear && value.month == 12 && value.day >= 31;
     bound.isOpen =
         isLastDay && isIncluded && (column.type == kDataDate || IsLastSecond(value, 23, kLastMillisecond));
-    // All of a month ends on its 31st, also where it has none.
-    bool const isWholeMonth = !bound.isOpen && !value.IsValidDate();
-    if (isWholeMonth || (column.Has(DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kDateWithTime) &&
-                         isIncluded && !bound.isOpen)) {
-      if (isWholeMonth) {
-        value.SetDate(value.month + 1, 1, value.year);
-      } else {
-        ++value.day;
-      }
-      column.type == kDataDate ? DropTime(value) : value.SetTime(0, 0, 0, 0);
+    bool const hasTimes = column.Has(DBSQLColumn::kTimeStampAsDate | DBSQLColumn::kDateWithTime);
+    if (!bound.isOpen && (!value.IsValidDate() || (hasTimes && isIncluded))) {
       bound.comparison = kLess;
-      if (value.NormalizeAsDate() != 0) return false;
+      if (!GoBehind(column, value)) return false;
     }
   }
   if (!ApplyLimits(column, true, bound)) return false;

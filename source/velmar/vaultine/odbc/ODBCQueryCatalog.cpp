@@ -250,7 +250,7 @@ DBError ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& ta
     unistring const byDefault = description.GetColumnUnistringData(kDefault, &isNull);
     if (!isNull) column.defaultValue = byDefault;
     unistring const type = description.GetColumnUnistringData(kType);
-    if (type.find(u"binary") != unistring::npos) column.sqlType = SQL_BINARY;
+    if (type.find(u"binary") < type.find(u'(')) column.sqlType = SQL_BINARY;  // values may be called so, too
     if (type.starts_with(u"enum(") || type.starts_with(u"set(")) column.flags |= ODBCColumn::kRanked;
     if (type.starts_with(u"enum(")) {
       column.flags |= ODBCColumn::kEnumeration;

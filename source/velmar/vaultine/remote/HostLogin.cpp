@@ -77,11 +77,13 @@ DBError AskAuthenticator(DBAuthenticationInfo& credentials, RCConnection& guest)
   return error == kErrorPasswordExpired ? error : DBError();
 }
 
-// Credentials that an application of the host checks itself are its own matter. With a new password the file checks the former one.
+// Credentials that an application of the host checks itself are its own matter. But it may leave a password to the file, which also checks
+// the former one of whoever has a new one.
 DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
                           RCTransaction const& call, bool hasNewPassword,
                           std::function<DBError()> const& login) {
-  bool const isExternal = !hasNewPassword && !credentials.GetNTAuthentication().empty() &&
+  bool const isExternal = !hasNewPassword && credentials.GetPassword().empty() &&
+                          !credentials.GetNTAuthentication().empty() &&
                           DBUserAccountCatalog::GetExternalAuthenticator();
   if (isExternal || credentials.GetType() != DBAuthenticationInfo::kNameAndPassword) return login();
   unistring const from = call.GetConnection().GetRemoteAddress().GetAddressNoBrackets();
