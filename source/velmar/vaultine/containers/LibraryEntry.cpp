@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "DBBinaryData.h"
+#include "DBFile.h"
 #include "support/ErrorCodes.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -106,10 +107,9 @@ Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
   return entry;
 }
 
-Error LibraryEntry::Reserve(HBFile* file, Key const& table) {
+Error LibraryEntry::Reserve(DBFile* file, Key const& table) {
   constexpr std::uint64_t kAtOnce = 512;
-  static std::mutex reserving;  // nobody goes on before the flush
-  std::lock_guard const lock(reserving);
+  std::lock_guard const lock(file->GetContainerUses()->reserving);
   {
     HBWholeChange const change(file);
     HBPosition index(file, GetIndexPath(table));

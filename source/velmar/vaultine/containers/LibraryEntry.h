@@ -36,6 +36,8 @@ inline constexpr HBKey<2> KLoose(0x09);
 inline constexpr HBKey<2> KReserved(0x0D);
 inline constexpr HBKey<2> KGlyphList(0x06);
 
+class DBFile;
+
 class LibraryEntry {
 public:
   using Key = HBSerialKey<5>;
@@ -50,7 +52,7 @@ public:
   // Notes it as one without records. KUnknown: all keys have been given, and none is given twice.
   static Key Create(HBFile* file, Key const& table, CRC const& crc);
   // Before a guest gets one, while nobody has the file: the disk knows of the next keys. After a kill they are left out.
-  static Error Reserve(HBFile* file, Key const& table);
+  static Error Reserve(DBFile* file, Key const& table);
   static void SkipReserved(HBFile* file);
   static void Complete(HBFile* file, Key const& table, Key const& entry, CRC const& crc,
                        std::vector<Stream> const& streams);

@@ -48,7 +48,9 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
     return error;
   DBPermittedListManager::Permission permission(address, error.GetCode());
   if (remembers) permission.Keep();
-  return network.BindRemoteConnection(address, connection, task, certificateCheck, true);
+  // Whoever accepts a certificate hasn't accepted that there is none.
+  return network.BindRemoteConnection(address, connection, task, certificateCheck,
+                                      mayBePlain || error == kErrorNotEncrypted);
 }
 
 bool IsAnyHost(UniversalPath const& path) { return path.GetPathElement(1) == u"*"; }

@@ -185,7 +185,7 @@ void HostedContainers::KeepCopy(Stream const& stream, ByteBuffer const& data) {
 
 bool HostedContainers::IsHere(Stream const& stream) {
   std::shared_ptr<StreamCopy> const copy = StreamCopy::Find(stream);
-  return !copy || copy->IsWhole();  // without a copy nothing can come before it is read
+  return !copy || copy->IsReady();  // without a copy nothing can come before it is read
 }
 
 Error HostedContainers::Fetch(Uses const& uses, Stream const& stream) {

@@ -118,9 +118,13 @@ void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening, std::uint32_t 
       std::uint32_t const kept = isSameOpening || !hold.sent.value ? keep(count) : 0;
       bool const isThere = kept != 0 && kept != RCAdjustReferenceCount::kFailed;
       Key key;
-      if (isThere || !hold.sent.value ||
-          RCUploadBinaryData(connection, session, file.GetRemoteSerialNumber())
-                  .Call(*hold.sent.value, entry.first, hold.sent.field, hold.sent.folder, key) != 0)
+      if (isThere || !hold.sent.value) continue;
+      {
+        std::lock_guard const lock(mMutex);
+        mKeysAtHost[entry] = entry.second;  // by now somebody else's may have the other one
+      }
+      if (RCUploadBinaryData(connection, session, file.GetRemoteSerialNumber())
+              .Call(*hold.sent.value, entry.first, hold.sent.field, hold.sent.folder, key) != 0)
         continue;
       {
         std::lock_guard const lock(mMutex);

@@ -149,9 +149,9 @@ StreamCopy::~StreamCopy() {
   if (mFile >= 0) ::close(mFile);
 }
 
-bool StreamCopy::IsWhole() const {
+bool StreamCopy::IsReady() const {
   std::lock_guard const lock(mMutex);
-  return mMissing == 0;
+  return mMissing == 0 || mLacksRoom;
 }
 
 Error StreamCopy::Read(std::uint64_t block, std::string& bytes, Bring const& bring) {
@@ -180,10 +180,12 @@ Error StreamCopy::Read(std::uint64_t block, std::string& bytes, Bring const& bri
   {
     Arrival const arrival{*this, block};
     error = bring(bytes);
-    if (error == 0 && Store(block, bytes)) {
+    if (error == 0) {
+      bool const isStored = Store(block, bytes);
       std::lock_guard const lock(mMutex);
-      mBlocks[block] = true;
-      isWhole = --mMissing == 0;
+      mBlocks[block] = isStored;
+      mLacksRoom |= !isStored;
+      isWhole = isStored && --mMissing == 0;
     }
   }
   if (isWhole) Publish();

@@ -29,7 +29,8 @@ public:
   StreamCopy(StreamCopy const&) = delete;
   StreamCopy& operator=(StreamCopy const&) = delete;
 
-  bool IsWhole() const;
+  // Or can't become so, and whoever reads it brings what it lacks.
+  bool IsReady() const;
   // A block that isn't here is brought by one thread, while the others wait for it.
   using Bring = std::function<Error(std::string& bytes)>;
   Error Read(std::uint64_t block, std::string& bytes, Bring const& bring);
@@ -56,6 +57,7 @@ private:
   std::vector<bool> mBlocks;           // that are here
   std::vector<std::uint64_t> mChecks;  // of their bytes in the file
   std::uint64_t mMissing = 0;
+  bool mLacksRoom = false;              // or something else keeps it from having all
   std::atomic<bool> mIsDamaged{false};  // at the host, when it came
   std::set<std::uint64_t> mComing;
 };

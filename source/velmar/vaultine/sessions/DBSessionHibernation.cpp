@@ -626,6 +626,14 @@ private:
   std::vector<std::shared_ptr<DBFileUser>> const mFormer = std::exchange(mState.restored, {});
 };
 
+namespace {
+
+bool Has(std::vector<std::shared_ptr<DBFileUser>> const& list, std::shared_ptr<DBFileUser> const& fileUser) {
+  return std::find(list.begin(), list.end(), fileUser) != list.end();
+}
+
+}  // namespace
+
 DBError DBSession::RestoreFromHibernation() {
   // Two who go on with the same work would both commit it.
   File claim(GetStatePath());
@@ -669,16 +677,19 @@ DBError DBSession::RestoreFromHibernation() {
     }
   }
   bool isOpen = error == 0;
-  for (std::size_t i = 0; isOpen && i < state.restored.size(); ++i) {
-    HBPosition own(state.restored[i]->GetTempFile(), KNull);
+  auto opened = state.restored;  // whoever hears of it may close some
+  for (std::size_t i = 0; isOpen && i < opened.size(); ++i) {
+    std::shared_ptr<DBFileUser> const fileUser = std::move(opened[i]);
+    if (!Has(state.restored, fileUser)) continue;
+    HBPosition own(fileUser->GetTempFile(), KNull);
     if (auto const found = state.seconds.find(i); found != state.seconds.end()) {
       HBPosition const second(found->second.get(), KNull);
       isDamaged |= !own.CopyFrom(second, KHibernation, 0, nullptr) || !RestoreSets(second, own);
     }
     std::uint32_t flags = 0;
-    if (own.GetSwapped(PathOf(KFlags), flags)) state.restored[i]->mOpeningFlags |= flags;
+    if (own.GetSwapped(PathOf(KFlags), flags)) fileUser->mOpeningFlags |= flags;
     HBCharIStream stream(own, PathOf(KType));
-    DBError const restored = state.restored[i]->RestoreFromHibernation(stream);
+    DBError const restored = fileUser->RestoreFromHibernation(stream);
     if (restored == kErrorDiskFull) PostponeRestoring(restored);
     error.Set(restored);
     stream.Disassociate();
@@ -716,14 +727,6 @@ DBError DBSession::RestoreFromHibernation() {
   if (mTempFolder.IsSet()) static_cast<void>(SessionFolders::Hold(mSessionId, mTempFolder));
   return error;
 }
-
-namespace {
-
-bool Has(std::vector<std::shared_ptr<DBFileUser>> const& list, std::shared_ptr<DBFileUser> const& fileUser) {
-  return std::find(list.begin(), list.end(), fileUser) != list.end();
-}
-
-}  // namespace
 
 // The session's saved temporary file tells what to open.
 DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& restored) {

@@ -40,6 +40,8 @@ public:
   std::map<Entry, Tick> released;  // of these, what nobody holds either, and since when: a sweep deletes them
   bool knowsLoose = false;         // those that former openings have left are among them
 
+  std::mutex reserving;  // keys for guests: nobody goes on before the disk knows them
+
   std::atomic<std::uint32_t> copies{0};    // that were made of the file
   std::atomic<std::uint64_t> reserved{0};  // bytes on the disk, for contents that are being written
 

@@ -572,6 +572,10 @@ void DBData::ReleaseTempBuffer(DBData* value) {
   if (!value) return;
   if (value->mContainer && !(value->mContainer->GetKey() == KUnknown))
     value->EmptyContainer();  // others may wait for it to go
+  if (value->mContainer) {
+    value->mContainer->SetReuseLibraryObject(false);
+    static_cast<void>(value->mContainer->TakeSolvedCalc());
+  }
   if (!value->mTextIsOwned || value->mText != &value->mOwnText) value->DropText();
   value->mTextIsOwned = true;
   value->Clear(kDataText);
