@@ -76,6 +76,44 @@ TEST_F(GuestReadingTest, WhoCannotWaitGetsRecordsLater) {
 }
 
 // A total without the records that come later would pass for the whole.
+// Short ones, whose styles take more than a commit has of one value in memory. Those records that are there stay there, too.
+TEST_F(GuestReadingTest, TextsKeepAllTheirStyles) {
+  constexpr std::uint32_t kWord = 5;
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  Text code(unistring(4200 * kWord, u'x'));
+  BaseCharacterStyle bold;
+  bold.AddFace(BaseCharacterStyle::kBold);
+  for (std::uint32_t i = 0; i < 4200; i += 2) code.SetStyle(bold, 1, i * kWord, kWord);
+  unistring lines;
+  for (int i = 0; i < 70; ++i) lines += u"ab\r";
+  Text table(lines);
+  for (int i = 0; i < 70; ++i) {
+    ParagraphStyle style;
+    for (int tab = 1; tab <= 200; ++tab) style.tabStops.push_back({tab * 100 + i, 0});
+    table.SetParagraphStyle(style, static_cast<std::uint32_t>(i) * 3);
+  }
+  for (Text const& text : {code, table}) {
+    for (DBFileUser* const by : {file.get(), remote.get()}) {
+      SCOPED_TRACE(by == file.get() ? "at the host" : "a guest");
+      DBTransaction transaction;
+      DBRecordCursor order(*by, orders);
+      DBField const field = FieldOf(order, u"Customer");
+      DBFieldSpec const place(orders, field.GetKey());
+      DBData value;
+      ASSERT_EQ(value.SetAsText(text, by->GetLocale()), 0);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(order.PutData(transaction, value, place, field), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+      DBRecordCursor const stored(*file, orders, HBSerialKey<9>(order.GetRowKey()));
+      ASSERT_EQ(stored.GetData(value, place, FieldOf(stored, u"Customer")), 0);
+      EXPECT_EQ(value.GetAsText().GetStyleEntryCount(), text.GetStyleEntryCount());
+      EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), "Ann");
+    }
+  }
+}
+
 TEST_F(GuestReadingTest, TotalsWaitForTheirRecords) {
   AddTotal(u"All", u"Quantity");
   DBPrivileges set(*file, KUnknown);

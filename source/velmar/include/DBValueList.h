@@ -108,6 +108,7 @@ private:
   }
   void PutDefinition();
 
+  void ReadDefinition() const;
   mutable Definition mDefinition;
   mutable bool mIsLoaded = false;
   bool mChangesOnlyValues = false;

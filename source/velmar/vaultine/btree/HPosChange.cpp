@@ -370,6 +370,23 @@ std::string_view HPosChange::TakeTrees(std::string_view trees, std::int32_t room
   return trees.substr(0, size);
 }
 
+namespace {
+
+// Else a page takes nothing of it, and a new one would be empty: nobody would find what lies behind that.
+bool BeginsWithWholeTree(std::string_view nodes, std::size_t most) {
+  std::size_t at = 0;
+  for (int depth = 0; at < nodes.size();) {
+    HNode const node(reinterpret_cast<unsigned char const*>(nodes.data()) + at);
+    at += node.Size();
+    depth += node.IsEnd() ? -1 : node.HasChildren() ? 1 : 0;
+    if (depth == 0) return at <= most;
+    if (at > most) break;
+  }
+  return false;
+}
+
+}  // namespace
+
 std::size_t HPosChange::PutTrees(std::string_view nodes) {
   HChangeUnit const unit(mSlot.file);
   constexpr std::int32_t kForChanges = 160;  // left free behind what is appended, as PutTree does
@@ -402,8 +419,7 @@ std::size_t HPosChange::PutTrees(std::string_view nodes) {
     }
     // Few that come between others share a page with their neighbours.
     std::string_view const next = take(kMostInPage);
-    if (isAppended ? HNode::SizeOfTree(tree.Bytes(), left.size()) > GetMostInPage()
-                   : next.size() < GetMostInPage() / 4)
+    if (!BeginsWithWholeTree(next, GetMostInPage()) || (!isAppended && next.size() < GetMostInPage() / 4))
       break;
     if (GetPage().OnlyEndsFollow(search.parent, search.index)) {
       BeginNextPage(search, [&](HPageChange page) {

@@ -255,6 +255,7 @@ bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_
   return true;
 }
 
+// Only the children themselves may stand there as notes: a value that lacks a part of itself would pass for the whole one.
 void HPosInfo::AppendChildren(std::string& nodes, std::size_t most) {
   while (NextSlot()) {
     HNode const node = GetNode();
@@ -266,7 +267,7 @@ void HPosInfo::AppendChildren(std::string& nodes, std::size_t most) {
     std::size_t const below = nodes.size();
     if (!EnterChildren()) return;
     nodes += static_cast<char>(HNode::kBegin);
-    AppendChildren(nodes, most);
+    AppendChildren(nodes, SIZE_MAX);
     nodes += static_cast<char>(HNode::kEnd);
     if (nodes.size() - begin > most) nodes.resize(below);
     if (!MoveAnchorUp()) return;

@@ -276,22 +276,23 @@ static bool HasRows(RowChunk const& chunk, std::uint32_t block) noexcept {
 
 void RowChunks::Write() {
   if (!GetNode()) return;
-  if (mIsNew) mPosition->DeleteBelow();
+  bool const isNew = mIsNew;
+  if (isNew) mPosition->DeleteBelow();
+  mIsNew = false;  // what is stored from here on stays, also when memory runs out
   for (RowChunk& chunk : mChunks) {
     if (chunk.changedBlocks == 0) continue;
     for (std::uint32_t block = 0; block < RowChunk::kBlocks; ++block) {
       if (!(chunk.changedBlocks >> block & 1)) continue;
-      if (mIsNew && !HasRows(chunk, block)) continue;
+      if (isNew && !HasRows(chunk, block)) continue;
       std::uint64_t rows[DBBitmap::kRows / 64];
       chunk.GetBlock(block, rows);
       DBBitmap stored;
       stored.Take(chunk.GetFirstRow() + block * DBBitmap::kRows, rows);
-      stored.Store(*mPosition, mIsNew);
+      stored.Store(*mPosition, isNew);
     }
     chunk.changedBlocks = 0;
     chunk.Shrink();
   }
-  mIsNew = false;
 }
 
 // --- Two lists ---------------------------------------------------------------------------------------------

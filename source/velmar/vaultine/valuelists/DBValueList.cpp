@@ -90,27 +90,33 @@ DBError DBValueList::ValidateName(unistring const& name) const {
 
 // Older lists end behind the second field.
 DBValueList::Definition const& DBValueList::GetDefinition() const {
-  if (std::exchange(mIsLoaded, true)) return mDefinition;
+  if (!mIsLoaded) {
+    ReadDefinition();
+    mIsLoaded = true;  // not before: memory may run short
+  }
+  return mDefinition;
+}
+
+void DBValueList::ReadDefinition() const {
   mDefinition = Definition();
   HBPosition position;
-  if (!GetDataPos(position) || !position.NodeExists(KType)) return mDefinition;
+  if (!GetDataPos(position) || !position.NodeExists(KType)) return;
   HBCharIStream bytes(position, KType);
   SwapIStream& stream = bytes;
   Definition read;
   stream.Get(read.type).Get(read.options);
   read.primary.Read(stream);
   read.secondary.Read(stream);
-  if (stream.HasFailed()) return mDefinition;
+  if (stream.HasFailed()) return;
   mDefinition = read;
   ReadKey(stream, read.startTable);
   ReadKey(stream, read.externalFile);
   ReadKey(stream, read.externalList);
   stream.InternalSCSUExpand(read.separator);
-  if (stream.HasFailed()) return mDefinition;
+  if (stream.HasFailed()) return;
   mDefinition = read;
   if (!read.sortSpec.Read(stream)) read.sortSpec = DBSortSpec();
   mDefinition.sortSpec = read.sortSpec;
-  return mDefinition;
 }
 
 void DBValueList::PutDefinition() {
