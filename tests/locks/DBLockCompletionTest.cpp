@@ -79,8 +79,13 @@ TEST_F(DBLockCompletionTest, RefusesChangesWhenTheDiskIsNearlyFull) {
     EXPECT_EQ(Lock(anna, Record(1, 0x81, id), type), 809);
     ExpectNothingLeft(File(id));
   }
+  // Nor is there a need of room to go back from more to less.
   EXPECT_EQ(Lock(anna, Record(1, 0x81, id), kDBLockX), 0);
-  EXPECT_EQ(Unlock(anna, Record(1, 0x81, id), kDBLockX), 0);
+  EXPECT_EQ(locks.Upgrade(kDBLockX, kDBLockW, anna, Record(1, 0x81, id), 0), 0);
+  EXPECT_EQ(Lock(ben, Record(1, 0x81, id), kDBLockR), 0);
+  EXPECT_EQ(Unlock(ben, Record(1, 0x81, id), kDBLockR), 0);
+  EXPECT_EQ(Unlock(anna, Record(1, 0x81, id), kDBLockW), 0);
+  ExpectNothingLeft(File(id));
 }
 
 TEST_F(DBLockCompletionTest, OpensCatalogsForChange) {
@@ -100,10 +105,12 @@ TEST_F(DBLockCompletionTest, OpensCatalogsForChange) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(bundle->Upgrade().GetCode(), 0);
   EXPECT_EQ(bundle->GetLock()->Type(), kDBLockX);
+  DBLockMgr::sMinDiskSpaceForWrites = UINT64_MAX;
+  bundle->Downgrade();
+  EXPECT_EQ(bundle->GetLock()->Type(), kDBLockW);
   bundle.reset();
   ExpectNothingLeft(File(id));
 
-  DBLockMgr::sMinDiskSpaceForWrites = UINT64_MAX;
   EXPECT_EQ(DBBundleLock::Create(bundle, fileUser, KItems, kDBLockX, nullptr).GetCode(), 809);
   fileUser.described.isOpen = false;
   EXPECT_EQ(DBBundleLock::Create(bundle, fileUser, KItems, kDBLockX, nullptr).GetCode(), 100);

@@ -8,6 +8,8 @@
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/RowKey.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -228,6 +230,30 @@ TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
     ASSERT_EQ(Put(order, transaction, u"Customer", unistring(words)), 0);
   }
   commit(transaction);
+}
+
+// Somebody else has asked for the record before, so that the lock manager has its lock.
+TEST_F(DBTransactionFaultsTest, ACommitThatFoundNoRoomKeepsNobodyOffLater) {
+  AddOrder(u"Ada", u"1", u"2");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession second;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(second.OpenFileUser(user, engine.GetPath()), 0);
+  DBRecordCursor mine(*file, orders, HBSerialKey<9>(1));
+  DBRecordCursor theirs(*user, orders, HBSerialKey<9>(1));
+  DBTransaction transaction;
+  DBTransaction others;
+  ASSERT_EQ(Put(mine, transaction, u"Customer", std::u16string(12000000, u'a')), 0);
+  EXPECT_EQ(theirs.OpenRow(others), 301);
+  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
+  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
+  EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
+  DBSession::SetMinDiskSpaceForWrites(usual);
+  EXPECT_EQ(DBLockMgr::Get().HasLock(*file, RowKey(orders, 1)), kDBLockW);  // they may read it meanwhile
+  EXPECT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(DBLockMgr::Get().HasLock(*file, RowKey(orders, 1)),
+            kDBLockNone);  // else they would wait for ever
+  EXPECT_EQ(theirs.OpenRow(others), 0);
 }
 
 TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsRecords) {

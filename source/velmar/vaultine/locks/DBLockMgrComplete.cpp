@@ -100,6 +100,8 @@ DBError DBLockMgr::CompleteLocalLock(DBLockType type, DBLockUser const& user, DB
   std::uint64_t const free = GetFreeSpace(fileId),
                       least = sMinDiskSpaceForWrites.load(std::memory_order_relaxed);
   if (free >= least) return {};
+  // Who has it exclusively only goes back to less. Were he refused, he would keep it so, and the others would wait for ever.
+  if (mTable.FindLock(user, *path, kDBLockX) == kDBLockX) return {};
 
   static_cast<void>(mTable.Unlock(user, *path, type));
   if (KeptFile const file = FindFile(fileId)) {
