@@ -9,7 +9,11 @@
 #include "../support/Killed.h"
 #include "../support/OpenSSLProgram.h"
 #include "OpenSSL.h"
+#include "RCNetworkStack.h"
+#include "network/orb/ORBInternals.h"
+#include "support/ApplicationInfo.h"
 #include "support/KeyStorage.h"
+#include "support/WholeFile.h"
 
 namespace Velmar {
 
@@ -90,6 +94,79 @@ TEST(QNSSLContextTest, WhoLosesHisKeychainGoesOnWithANewCertificate) {
   EXPECT_EQ(canBegin(), 0);
   EXPECT_TRUE(program.Read("store/server.pem") == theirs);
   Directory::SetDirectory(2, {});
+}
+
+// Encrypted, or not at all.
+TEST(QNSSLContextTest, HostsWithASignedCertificateNeverListenPlainly) {
+  enum Outcome { kFails, kPlain, kEncrypted };
+  TestCertificate const authority({.isAuthority = true}), host({.issuer = &authority});
+  OpenSSLProgram const program;
+  program.Write("key", host.key);
+  program.Run("pkey -in key -aes256 -passout pass:word -out locked");
+  std::string const good = host.certificate + host.key, locked = host.certificate + program.Read("locked");
+  program.Write("none", "");
+  struct {
+    char const* name;
+    std::string shown;  // none: it makes one for itself
+    RCNetworkStack::Listening wish;
+    Outcome outcome;
+  } const cases[] = {
+      {"signed", good, RCNetworkStack::kListensByCertificate, kEncrypted},
+      {"signed, but plain", good, RCNetworkStack::kListensPlainly, kPlain},
+      {"locked", locked, RCNetworkStack::kListensByCertificate, kFails},
+      {"locked, but plain", locked, RCNetworkStack::kListensPlainly, kPlain},
+      {"damaged, but encrypted", "?", RCNetworkStack::kListensEncrypted, kFails},
+      {"its own", "", RCNetworkStack::kListensByCertificate, kPlain},
+  };
+  auto const begin = [&](TestFolder const& folder, std::string const& shown, RCNetworkStack::Listening wish) {
+    ::setenv("SSL_CERT_FILE", (program.folder.GetPath() + "/none").c_str(), 1);
+    Directory::SetDirectory(2, Directory(folder.Get("")));
+    Directory store = OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
+                                                      ApplicationInfo::GetVersionString());
+    if (!shown.empty() && (store.CreateIfNotExists() != 0 ||
+                           ReplaceWholeFile(store.MakeUniversalPath(u"server.pem"), shown) != 0))
+      return -1;
+    QNSSLContext::SetCAFile(nullptr);
+    QNSSLContext::SetKeyFile(nullptr);
+    RCNetworkStack::SetListening(wish);
+    RCNetworkStack::SetListeningPort(0);
+    RCNetworkStack stack{{}};
+    if (stack.Initialize(false) != 0) return int{kFails};
+    _CORBA_Unbounded_Sequence_String const& endpoints = omni::omniObjAdapter::listMyEndpoints();
+    for (CORBA::ULong i = 0; i < endpoints.length(); ++i)
+      if (std::string_view(endpoints[i].in()).starts_with("giop:tcp:")) return int{kPlain};
+    return int{kEncrypted};
+  };
+  for (auto const& [name, shown, wish, outcome] : cases) {
+    TestFolder const folder;
+    pid_t const child = StartProcess([&, &shown = shown, wish = wish] { return begin(folder, shown, wish); });
+    EXPECT_EQ(WaitForProcess(child), outcome) << name;
+  }
+}
+
+TEST(QNSSLContextTest, AKeyThatCouldNotBeReadAtFirstIsUsedLater) {
+  TestFolder const folder;
+  auto const inProcess = [&](auto const& work) {
+    return WaitForProcess(StartProcess([&] {
+      Directory::SetDirectory(2, Directory(folder.Get("shared/")));
+      QNSSLContext::SetCAFile(nullptr);
+      return work();
+    }));
+  };
+  auto const canBegin = [&] {
+    unistringSecure const password(unistring::FromUTF8(OpenSSL::GetDefaultCertificatePassword()));
+    return QNSSLContext::SetUp(Directory(folder.Get("store/")), password, nullptr) &&
+           QNSSLContext::HasGoodFiles();
+  };
+  ASSERT_EQ(inProcess(canBegin), 1);
+  EXPECT_EQ(inProcess([&] {
+              unsigned char const wrong[1] = {};
+              UserKey::Set(PasswordHash(wrong, sizeof wrong));
+              if (canBegin()) return 2;
+              UserKey::Set({});
+              return int{canBegin()};
+            }),
+            1);
 }
 
 }  // namespace

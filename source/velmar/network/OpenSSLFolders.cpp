@@ -64,8 +64,11 @@ Directory OpenSSL::GetDefaultOpenSSLInstalledFileImage() {
 }
 
 std::string OpenSSL::GetDefaultCertificatePassword() {
-  static unistringSecure const password = ReadPassword();
-  return password.Get().ToUTF8();
+  static std::mutex sMutex;
+  static unistringSecure sPassword;
+  std::lock_guard const lock(sMutex);
+  if (sPassword.empty()) sPassword = ReadPassword();
+  return sPassword.Get().ToUTF8();
 }
 
 void OpenSSL::UninstallLog(int applicationType, unistring const& version,

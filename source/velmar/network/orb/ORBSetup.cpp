@@ -26,6 +26,7 @@
 #include "network/orb/RCTimeLimit.h"
 #include "network/orb/RPO_i.h"
 #include "support/ApplicationInfo.h"
+#include "support/Certificate.h"
 #include "support/Debug.h"
 #include "support/SignalBlock.h"
 
@@ -61,17 +62,16 @@ int CheckPeer(X509_STORE_CTX* context, void* argument) {
 }
 
 // Whether somebody has signed this host's certificate for it; each installation makes one for itself, which nobody trusts.
-bool HasCertificateOfItsOwn() {
-  char const* const file = QNSSLContext::GetKeyFile();
+bool HasCertificateOfItsOwn(UniversalPath const& file) {
   Certificate own;
-  return file && own.Init(OpenSSL::LoadCertFromPEMFile(UniversalPath(unistring::FromUTF8(file))).get()) &&
-         !own.isQNDefaultCertificate() && !own.IsSelfSigned();
+  return own.Init(OpenSSL::LoadCertFromPEMFile(file).get()) && !own.isQNDefaultCertificate() &&
+         !own.IsSelfSigned();
 }
 
-bool ListensEncrypted() {
+bool ListensEncrypted(UniversalPath const& certificate) {
   RCNetworkStack::Listening const wish = RCNetworkStack::GetListening();
   if (wish != RCNetworkStack::kListensByCertificate) return wish == RCNetworkStack::kListensEncrypted;
-  return HasCertificateOfItsOwn();
+  return HasCertificateOfItsOwn(certificate);
 }
 
 // --- The ORB -------------------------------------------------------------------------------------------------------------
@@ -107,10 +107,10 @@ bool KnowsIPv6() {
 }
 
 // Where the ORB listens, as "giop:tcp:[::]:5003": for IPv4, too.
-void AddEndpoint(std::vector<std::string>& arguments) {
+void AddEndpoint(std::vector<std::string>& arguments, bool isEncrypted) {
   std::uint16_t const port = RCNetworkStack::GetListeningPort();
   arguments.push_back("-ORBendPoint");
-  arguments.push_back(std::string(ListensEncrypted() ? "giop:ssl:" : "giop:tcp:") +
+  arguments.push_back(std::string(isEncrypted ? "giop:ssl:" : "giop:tcp:") +
                       (KnowsIPv6() ? "[::]:" : "0.0.0.0:") + (port != 0 ? std::to_string(port) : ""));
 }
 
@@ -123,11 +123,17 @@ Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringS
     if (!sTakesAnyPort) return kErrorPortInUse;
     sListeningPort = 0;
   }
-  QNSSLContext const* context = nullptr;
-  static_cast<void>(QNSSLContext::SetUp(OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
-                                                                        ApplicationInfo::GetVersionString()),
-                                        keyPassphrase, &context));
-  if (context && !QNSSLContext::HasGoodFiles()) {
+  Directory const folder = OpenSSL::GetDefaultPemDirectory(ApplicationInfo::GetApplicationType(),
+                                                           ApplicationInfo::GetVersionString());
+  // Also where it has failed there is a context, if only the machine's roots are missing.
+  static_cast<void>(QNSSLContext::SetUp(folder, keyPassphrase, nullptr));
+  QNSSLContext const* const context = QNSSLContext::GetCAFile() ? QNSSLContext::GetInstance(false) : nullptr;
+  char const* const keyFile = QNSSLContext::GetKeyFile();
+  bool const isEncrypted =
+      !clientOnly && ListensEncrypted(keyFile ? UniversalPath(unistring::FromUTF8(keyFile))
+                                              : QNCertificateStore(folder, {}).GetSecurityCertFilePath());
+  // Without a context guests go on, and hosts whose guests expect nothing else.
+  if (context ? !QNSSLContext::HasGoodFiles() : isEncrypted) {
     DebugPrint(2) << "RCNetworkStack::ConstructORB() can't use the certificates.";
     return -1;
   }
@@ -136,7 +142,7 @@ Error RCNetworkStack::ConstructORB(CORBA::ORB*& orb, bool clientOnly, unistringS
   // This machine is reached by the shortest way.
   std::vector<std::string> arguments{"velmar", "-ORBclientTransportRule", "localhost unix,ssl,tcp"};
   config.MergeORBConfig(arguments);
-  if (!clientOnly) AddEndpoint(arguments);
+  if (!clientOnly) AddEndpoint(arguments, isEncrypted);
   QNSSLContext::SetVerifyMode(SSL_VERIFY_PEER);
   QNSSLContext::SetVerifyCallback(&CheckDefaultCertificate);
   DebugPrint(kShowsSetup) << "RCNetworkStack::ConstructORB() Initialize ORB.";

@@ -19,6 +19,7 @@ namespace Velmar {
 namespace {
 
 std::recursive_mutex sContextLock;
+Directory sFolderWithoutRoots;  // where the context's list still lacks those of the machine
 
 // The group ffdhe2048 of RFC 7919.
 EVP_PKEY* MakeGroup() {
@@ -40,6 +41,22 @@ EVP_PKEY* MakeGroup() {
   return made;
 }
 
+// What has failed, or null.
+char const* MakeFiles(QNCertificateStore& store, unistringSecure const& passphrase) {
+  // Somebody else's passphrase may just be a wrong one.
+  bool const isOurs = !passphrase.empty() &&
+                      passphrase.Get() == unistring::FromUTF8(OpenSSL::GetDefaultCertificatePassword());
+  if (!store.Init()) return "SetSSLContext() cannot init QNCertificateStore.";
+  if ((isOurs && !store.ReplaceLockedKey()) || !store.RegenerateDefaultPEMFiles())
+    return "SetSSLContext() cannot regenerate default PEM files.";
+  return nullptr;
+}
+
+bool AddRoots(Directory const& folder) {
+  QNCertificateStore store(folder, {});
+  return store.AppendWithMachineRootCA(store.GetRootCAFilePath());
+}
+
 }  // namespace
 
 QNSSLContext* QNSSLContext::GetInstance(bool recreate) {
@@ -59,38 +76,47 @@ QNSSLContext* QNSSLContext::SetContext(char const* caFile, char const* keyFile, 
   SetCAFile(caFile);
   SetKeyFile(keyFile);
   SetKeyFilePassword(keyPassword);
+  sFolderWithoutRoots = {};
   return GetInstance(false);
 }
+
+// Whether the ORB has begun with it.
+bool QNSSLContext::IsInUse() { return GetInstance(false)->get_SSL_CTX() != nullptr; }
 
 bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphrase,
                          QNSSLContext const** context) {
   constexpr int kSetup = 44;
+  static std::string keyPassword;  // the context keeps pointers to its texts
   std::lock_guard const lock(sContextLock);
   if (!GetCAFile()) {
     QNCertificateStore store(folder, OpenSSL::GetDefaultOpenSSLInstalledFileImage(), passphrase);
-    char const* failed = nullptr;
-    // Somebody else's passphrase may just be a wrong one.
-    bool const isOurs = !passphrase.empty() &&
-                        passphrase.Get() == unistring::FromUTF8(OpenSSL::GetDefaultCertificatePassword());
-    if (!store.Init()) {
-      failed = "SetSSLContext() cannot init QNCertificateStore.";
-    } else if ((isOurs && !store.ReplaceLockedKey()) || !store.RegenerateDefaultPEMFiles()) {
-      failed = "SetSSLContext() cannot regenerate default PEM files.";
-    } else if (!store.AppendWithMachineRootCA(store.GetRootCAFilePath())) {
-      failed = "SetSSLContext() cannot append Root CA With machine Root CA.";
-    }
-    if (failed) {
+    if (char const* const failed = MakeFiles(store, passphrase)) {
       DebugPrint(kSetup) << failed;
       return false;
     }
     OpenSSL::UninstallLog(ApplicationInfo::GetApplicationType(), ApplicationInfo::GetVersionString(),
                           folder.GetPath().GetCommandLineFormat());
-    // The context keeps pointers to these.
     static std::string const caFile = store.GetRootCAFilePath().StdioPath();
     static std::string const keyFile = store.GetSecurityCertFilePath().StdioPath();
-    static std::string const keyPassword = passphrase.Get().ToUTF8();
+    keyPassword = passphrase.Get().ToUTF8();
     SetContext(caFile.c_str(), keyFile.c_str(), keyPassword.c_str());
+    sFolderWithoutRoots = folder;
+  } else if (!passphrase.empty() && !IsInUse() && !HasGoodFiles()) {
+    keyPassword = passphrase.Get().ToUTF8();  // the user's key may not have been readable before
+    SetKeyFilePassword(keyPassword.c_str());
+    GetInstance(true);
   }
+  if (sFolderWithoutRoots.IsSet() && !AddRoots(sFolderWithoutRoots)) {
+    DebugPrint(kSetup) << "SetSSLContext() cannot append Root CA With machine Root CA.";
+    // A host shows its own certificate without them. With a key that nobody can open there would be no ORB at all.
+    if (!IsInUse() && !HasGoodFiles()) {
+      delete std::exchange(singleton, nullptr);
+      SetCAFile(nullptr);
+      SetKeyFile(nullptr);
+    }
+    return false;
+  }
+  sFolderWithoutRoots = {};
   if (context) *context = GetInstance(false);
   return true;
 }

@@ -27,8 +27,8 @@ class QNSSLContext : public sslContext {
 public:
   static QNSSLContext* GetInstance(bool recreate);  // made by the first call
   static void Forget() noexcept;                    // the ORB has ended, and deleted it
-  // The usual way: with the certificates in a folder, which makes what it lacks. False when that fails, and then there is none;
-  // the next call tries again. What is there already stays.
+  // The usual way: with the certificates in a folder, which makes what it lacks. False when that fails, and the next call tries again.
+  // Then there is none, or, when only the machine's roots can't be added, one without them. What is there already stays.
   static bool SetUp(Directory const& folder, unistringSecure const& passphrase, QNSSLContext const** context);
   static QNSSLContext* SetContext(char const* caFile, char const* keyFile, char const* keyPassword);
 
@@ -52,6 +52,7 @@ protected:
   void set_DH() override;
 
 private:
+  static bool IsInUse();
   QNSSLContext() : sslContext(certificate_authority_file, key_file, key_file_password) {}
   ~QNSSLContext() override = default;
 };
