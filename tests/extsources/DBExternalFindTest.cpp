@@ -231,6 +231,31 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
     EXPECT_EQ(Find(there, field, u"*"), Find(here, field, u"*"));
 }
 
+// Somebody has made them columns of time stamps. The fields still show days and times.
+TEST_F(DBExternalFindTest, FindsPartsOfTimeStamps) {
+  std::vector<Column> const columns = {{u"id", kDataNumber}, {u"day", kDataDate}, {u"hour", kDataTime}};
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, day DATE, hour TIME)");
+  HBSerialKey<5> const there = Import(u"t");
+  server.Run(
+      "USE shop; ALTER TABLE t MODIFY day DATETIME, MODIFY hour DATETIME; INSERT INTO t VALUES"
+      "(1, '2024-01-02 08:00', '2024-01-02 10:00'), (2, '2024-01-02 09:00', '2024-01-03 10:00'), "
+      "(3, '2024-01-03', '1900-01-01 12:30'), (4, '2024-01-01 23:59', '2024-01-02 00:00'), (5, NULL, NULL)");
+  ASSERT_EQ(Source().Reconnect(), 0);
+  HBSerialKey<5> const here = MakeOwn(*file, u"own", columns);
+  Copy(there, here, columns);
+  for (auto const& [field, value] : {std::pair{u"day", u"1/2/2024"}, {u"hour", u"10:00:00"}}) {
+    std::vector<unistring> criteria = {u"!", u"=", u"*"};
+    for (char16_t const* const form : {u"", u"<", u"≤", u">", u"≥", u"..."})
+      criteria.push_back(form + unistring(value));
+    for (unistring const& criterion : criteria) {
+      std::string const expected = Find(here, field, criterion);
+      EXPECT_FALSE(expected.starts_with('#')) << criterion.ToUTF8();
+      EXPECT_EQ(Find(there, field, criterion), expected)
+          << unistring(field).ToUTF8() << ": " << criterion.ToUTF8();
+    }
+  }
+}
+
 // There such a column is no text: it has no collation, and compares with nothing else.
 TEST_F(DBExternalFindTest, AsksSQLServerForIdentifiers) {
   QNODBC::AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);

@@ -103,6 +103,8 @@ Condition GetNumberCondition(DBSQLDialect const& dialect, DBSQLColumn const& col
 }
 
 Condition GetDateCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, DBFinder const& finder) {
+  // A time of day lies on all days of a column that has them.
+  if (column.type != column.naturalType && !column.Has(DBSQLColumn::kTimeStampAsDate)) return {};
   DBFinder range(finder.GetFieldSpec(), finder.GetBeginKey(),
                  finder.GetKind() == DBFinder::kIndexMatch ? finder.GetBeginKey() : finder.GetEndKey());
   range.SetOptions(finder.GetKind() == DBFinder::kIndexMatch
@@ -204,8 +206,9 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
           mSource.GetDialect().GetRowCondition(mKey, key, finder->GetKind() == DBFinder::kNotRowIdMatch),
           true};
     } else if (column && finder->GetKind() == DBFinder::kFindDuplicates) {
-      // Which texts are the same only the engine knows, and dates are by their days.
-      if (column->type != kDataText && !column->Has(DBSQLColumn::kDateWithTime))
+      // Which texts are the same only the engine knows, and of a date with its time the field may show one part.
+      if (column->type != kDataText && column->type == column->naturalType &&
+          !column->Has(DBSQLColumn::kDateWithTime))
         condition = GetDuplicateCondition(mSource.GetDialect(), *column, mKey, mName);
     } else if (column) {
       condition = GetCondition(mSource.GetDialect(), *column, *finder, fileUser.GetLocale());
