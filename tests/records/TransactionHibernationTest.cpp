@@ -515,6 +515,42 @@ TEST_F(TransactionHibernationTest, GlobalValuesOfScriptsStay) {
   EXPECT_EQ(Get(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), u"Rate"), "7");
 }
 
+// Hers are none any more where she may only look by now, but what a script has entered for her stays.
+TEST_F(TransactionHibernationTest, ValuesOfScriptsStay) {
+  HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
+  for (bool const isByScript : {false, true}) {
+    SCOPED_TRACE(isByScript);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      HBKey<30> const account(file->GetUserAccountKey());
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+      if (isByScript) {
+        EXPECT_EQ(Put(order, window.work, u"Price", u"7"), kErrorNoWriteAccess);
+        file->SetPrivileges(account, true);
+      }
+      ASSERT_EQ(Put(order, window.work, u"Price", u"7"), 0);
+      file->SetPrivileges(account, false);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    if (!isByScript) {
+      ASSERT_NO_FATAL_FAILURE(LetHerOnlyRead(price));
+    }
+    ASSERT_EQ(file->SetShareable(true), 0);
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    EXPECT_EQ(window.restored, isByScript ? 0 : 307);
+    EXPECT_EQ(GetOfHers(1, u"Quantity") + " x " + GetOfHers(1, u"Price"), "5 x 7");
+    EXPECT_EQ(window.work.Commit() == 0, isByScript);
+    hers.reset();
+  }
+  EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
+}
+
 // Whatever others have done: it can't be committed, and all that was entered can still be read.
 TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
   DBTransaction others;

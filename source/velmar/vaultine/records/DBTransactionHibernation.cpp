@@ -20,6 +20,7 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBTransaction.h"
+#include "DBUserAccount.h"
 #include "support/Digest.h"
 #include "support/Streams.h"
 #include "support/Task.h"
@@ -51,6 +52,7 @@ namespace Velmar {
 //       FD  of a copy, which record it was made of, 8 bytes
 //       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
 //       10 field  which one that was, 8 bytes, as of a table
+//       17 field  when its user had no right of his own to enter something there
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
 
@@ -257,6 +259,26 @@ struct DBTransaction::Former {
 
 // --- Saving ------------------------------------------------------------------------------------------------
 
+namespace {
+
+// A script may have more rights than the account for which it runs, and have them just now.
+void NoteEnteredByScripts(DBTableProxy const& table, DBHeldRow const& held, HBPosition const& record) {
+  DBFileUser const& fileUser = table.GetFileUser();
+  if (!fileUser.HasFile()) return;
+  DBPrivileges const own(fileUser, DBUserAccount(fileUser, fileUser.GetUserAccountKey()).GetPrivilegesKey());
+  if (!own.Exists() || own.GetKey() == DBPrivileges::KFullAccess()) return;
+  HBPosition notes;
+  for (DBRowValues::Value const value : held) {
+    HBSerialKey<5> field;
+    DBFieldSpec::StripRepetition(value.GetKey(), field);
+    if (own.GetFieldAccess(table.GetTableKey(), field) == DBAccessLevel::kReadWrite) continue;
+    if (!notes.IsAssociated()) notes.SetAnchor(record, KAccess);
+    notes.Put(value.GetKey(), nullptr, 0);
+  }
+}
+
+}  // namespace
+
 void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   // It goes with the cursors of the import. What can't be done now keeps its record from being committed.
   for (auto const& file : mFiles) static_cast<void>(file->FinishImport(*this));
@@ -353,6 +375,7 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
     pictures.SetAnchor(record, KLibrary);
     error.Set(SavePicture(table, value, pictures));
   }
+  NoteEnteredByScripts(table, held, record);
   return error;
 }
 
@@ -578,6 +601,8 @@ DBError DBTransaction::RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HB
   }
   std::vector<HBKey<10>> entered(fields);
   if (held.source != 0) RemoveCopied(cursor.GetTableProxy(), held.source, record, entered);
+  if (HBPosition byScripts; byScripts.GetAnchor(record, KAccess))
+    std::erase_if(entered, [&](HBKey<10> const& key) { return byScripts.NodeExists(key); });
   error.Set(CheckFields(cursor, entered));
   error.Set(TakeValues(cursor, held, record, KItems, unchanged));
   return error;
