@@ -335,6 +335,23 @@ TEST_F(DBContainersTest, EachFieldKeepsItWhereItWantsIt) {
   EXPECT_EQ(GetFiles(), Files());
 }
 
+// Values are used again, and what somebody has said of one holds for his.
+TEST_F(DBContainersTest, NobodysPictureStaysWhereAnotherWasToStay) {
+  HBSerialKey<9> const row = AddPicture(u"Inside", Noise(5000, 1));
+  { DBTempDataPtr()->GetBinaryData(true).SetReuseLibraryObject(true); }
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, row);
+  {
+    DBTempDataPtr value;
+    ASSERT_EQ(GetValue(order, u"Inside", *value), 0);
+    ASSERT_EQ(PutValue(order, transaction, u"Secure", *value), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBData stored;
+  ASSERT_EQ(GetValue(order, u"Secure", stored), 0);
+  EXPECT_EQ(stored.GetBinaryData().GetRCType(), DBBinaryData::kSecureStorage);
+}
+
 TEST_F(DBContainersTest, FilesOfOneNameDoNotMeet) {
   HBSerialKey<9> const first = AddPicture(u"Open", "one");
   HBSerialKey<9> const second = AddPicture(u"Open", "two");

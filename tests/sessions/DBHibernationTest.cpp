@@ -476,6 +476,53 @@ TEST_F(DBHibernationTest, AnApplicationThatThrowsCanRestoreAgain) {
   EXPECT_TRUE(GetOnlyFile(after));
 }
 
+// An application may find that it has no window of them any more.
+TEST_F(DBHibernationTest, FilesThatItsApplicationClosesTakeNothingOfTheOthersAlong) {
+  {
+    DBSession before;
+    std::shared_ptr<DBFileUser> files[3];
+    for (std::size_t i = 0; i < std::size(files); ++i) {
+      ASSERT_EQ(before.CreateFileUser(files[i], engine.GetPath(std::to_string(i) + ".jkd12")), 0);
+      DBData value;
+      value.SetAsNumber(FixPt(static_cast<int>(i)));
+      files[i]->GetGlobalVars().SetVariableValue(u"$$file", value, true);
+    }
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+  }
+  struct Closing : AskingSession {
+    ~Closing() override { EndDeferredJobs(); }
+    struct User : DBFileUser {
+      using DBFileUser::DBFileUser;
+      DBError RestoreFromHibernation(SwapIStream& in) override {
+        DBError const error = DBFileUser::RestoreFromHibernation(in);
+        if (static_cast<Closing&>(GetSession()).heard++ == 0) {
+          std::shared_ptr<DBFileUser> own = shared_from_this();
+          std::shared_ptr<DBFileUser> other;
+          for (auto const& open : GetSession().GetFileUserListCopy()) {
+            if (open != own) other = open;
+          }
+          EXPECT_EQ(GetSession().CloseFileUser(other), 0);
+          EXPECT_EQ(GetSession().CloseFileUser(own), 13) << "it is just being restored";
+        }
+        return error;
+      }
+    };
+    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      fileUser = DBFileUser::Initialize(std::make_unique<User>(*this, opened, std::move(tempFile)));
+      return 0;
+    }
+    int heard = 0;
+  } after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  EXPECT_EQ(after.heard, 2);
+  std::shared_ptr<DBFileUser> const left = GetOnlyFile(after);
+  ASSERT_TRUE(left);
+  DBData value;
+  EXPECT_TRUE(left->GetGlobalVars().GetVariableValue(u"$$file", value));
+  EXPECT_EQ(value.GetAsText().AsUnistring() + u".jkd12", left->GetUniversalPath().GetName());
+}
+
 // A transaction is saved with the first file of its session, whatever records it has.
 TEST_F(DBHibernationTest, NothingLiesInTheClearBesideAnEncryptedFile) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);

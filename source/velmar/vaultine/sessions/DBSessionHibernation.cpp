@@ -677,10 +677,10 @@ DBError DBSession::RestoreFromHibernation() {
     }
   }
   bool isOpen = error == 0;
-  auto opened = state.restored;  // whoever hears of it may close some
+  std::vector<std::weak_ptr<DBFileUser>> const opened(state.restored.begin(), state.restored.end());
   for (std::size_t i = 0; isOpen && i < opened.size(); ++i) {
-    std::shared_ptr<DBFileUser> const fileUser = std::move(opened[i]);
-    if (!Has(state.restored, fileUser)) continue;
+    std::shared_ptr<DBFileUser> const fileUser = opened[i].lock();
+    if (!fileUser || !Has(state.restored, fileUser)) continue;  // whoever heard of another one has closed it
     HBPosition own(fileUser->GetTempFile(), KNull);
     if (auto const found = state.seconds.find(i); found != state.seconds.end()) {
       HBPosition const second(found->second.get(), KNull);
