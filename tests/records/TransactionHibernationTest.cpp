@@ -551,6 +551,36 @@ TEST_F(TransactionHibernationTest, ValuesOfScriptsStay) {
   EXPECT_EQ(GetOrders(*file).front(), "1 Ann 5 x 7 = 35");
 }
 
+// She may only look at records. What a script has done with them for her she commits, also when she has slept meanwhile.
+TEST_F(TransactionHibernationTest, RecordsOfScriptsStay) {
+  DBPrivileges rights(*file, KUnknown);
+  AllowRecords(rights, orders, {DBAccess::kView});
+  ASSERT_EQ(rights.Commit(), 0);
+  DBUserAccount ann(*file, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
+  ASSERT_EQ(ann.Commit(), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    HBKey<30> const account(file->GetUserAccountKey());
+    EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(1)).OpenRow(window.work), kErrorNoRecordAccess);
+    file->SetPrivileges(account, true);
+    Work(window);
+    file->SetPrivileges(account, false);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_FALSE(DBRecordCursor(*hers, orders, HBSerialKey<9>(3)).RowExists());
+  EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+}
+
 // Whatever others have done: it can't be committed, and all that was entered can still be read.
 TEST_F(TransactionHibernationTest, NothingIsLostOrWrittenOverWhenOthersWereThere) {
   DBTransaction others;

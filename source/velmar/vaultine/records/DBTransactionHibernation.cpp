@@ -53,6 +53,7 @@ namespace Velmar {
 //       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
 //       10 field  which one that was, 8 bytes, as of a table
 //       17 field  when its user had no right of his own to enter something there
+//       F0  when he had none to make, change or delete any record, whichever it was
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
 
@@ -262,11 +263,16 @@ struct DBTransaction::Former {
 namespace {
 
 // A script may have more rights than the account for which it runs, and have them just now.
-void NoteEnteredByScripts(DBTableProxy const& table, DBHeldRow const& held, HBPosition const& record) {
+void NoteWorkOfScripts(DBTableProxy const& table, DBHeldRow const& held, HBPosition& record) {
   DBFileUser const& fileUser = table.GetFileUser();
   if (!fileUser.HasFile()) return;
   DBPrivileges const own(fileUser, DBUserAccount(fileUser, fileUser.GetUserAccountKey()).GetPrivilegesKey());
   if (!own.Exists() || own.GetKey() == DBPrivileges::KFullAccess()) return;
+  DBAccess::Selector const right = held.state == DBTransaction::kNew       ? DBAccess::kCreate
+                                   : held.state == DBTransaction::kDeleted ? DBAccess::kDelete
+                                                                           : DBAccess::kEdit;
+  if (own.GetTableAccess(table.GetTableKey()).GetRowAccessLevel(right) == DBAccess::kNoRows)
+    record.Put(KFlags, nullptr, 0);
   HBPosition notes;
   for (DBRowValues::Value const value : held) {
     HBSerialKey<5> field;
@@ -336,6 +342,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
                                  : fields != 0      ? fields
                                                     : GetCalculator(held).GetFieldsVersion(table));
+    NoteWorkOfScripts(table, held, record);
     DBError const saved = SaveRow(table, held, record);
     if (user.HasFile()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
@@ -375,7 +382,6 @@ DBError DBTransaction::SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPos
     pictures.SetAnchor(record, KLibrary);
     error.Set(SavePicture(table, value, pictures));
   }
-  NoteEnteredByScripts(table, held, record);
   return error;
 }
 
@@ -517,6 +523,8 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   record.Get(KDigest, digest.GetBytes(), size, CRC::kSize);
   if (!(digest == GetDigest(record))) error.Set(kErrorMissing);  // damaged: it can be read, but not committed
   std::uint64_t const own = cursor.GetRowKey().GetValue();
+  std::uint16_t const flags = cursor.GetAccessFlags();
+  if (record.NodeExists(KFlags)) cursor.SetAccessFlags(flags | DBCursor::kIgnorePrivileges);
   if (state == kNew) {
     error.Set(TakeRowNumber(cursor, former));
     // Others may have changed it since, or deleted it.
@@ -526,6 +534,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     if (error == 0 && GetLockedVersion(cursor.GetTableProxy(), cursor.GetRowKey().GetValue()) != version)
       error = kErrorLocksLost;
   }
+  cursor.SetAccessFlags(flags);
   if (state == kDeleted) {
     if (error == 0) return DeleteHeld(cursor, {cursor.GetRowKey().GetValue()});
     if (!Find(cursor) && cursor.RowExists()) AddRow(cursor, kModified);
