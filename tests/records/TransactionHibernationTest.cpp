@@ -4,6 +4,7 @@
 #include "../containers/Album.h"
 #include "../files/Accounts.h"
 #include "../files/PassPhrase.h"
+#include "../guests/NotForGuests.h"
 #include "DBPrivileges.h"
 #include "DBTableAlias.h"
 #include "Window.h"
@@ -517,6 +518,7 @@ TEST_F(TransactionHibernationTest, GlobalValuesOfScriptsStay) {
 
 // Hers are none any more where she may only look by now, but what a script has entered for her stays.
 TEST_F(TransactionHibernationTest, ValuesOfScriptsStay) {
+  NOT_FOR_GUESTS("a host takes nothing by the rights of a guest's script");
   HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
   for (bool const isByScript : {false, true}) {
     SCOPED_TRACE(isByScript);
