@@ -109,6 +109,10 @@ void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening, std::uint32_t 
     holds.assign(mHolds.begin(), mHolds.end());
   }
   for (auto const& [entry, hold] : holds) {
+    if (!isSameOpening && onlySession == 0 && hold.sent.value) {
+      std::lock_guard const lock(mMutex);
+      mKeysAtHost[entry] = entry.second;  // somebody else's may have the other one there
+    }
     for (auto const& [session, count] : hold.sessions) {
       if (onlySession != 0 && session != onlySession) continue;
       auto const keep = [&, session = session, &entry = entry](std::int32_t more) {
@@ -118,13 +122,9 @@ void HostedHolds::Renew(DBHostedFile& hosted, bool isSameOpening, std::uint32_t 
       std::uint32_t const kept = isSameOpening || !hold.sent.value ? keep(count) : 0;
       bool const isThere = kept != 0 && kept != RCAdjustReferenceCount::kFailed;
       Key key;
-      if (isThere || !hold.sent.value) continue;
-      {
-        std::lock_guard const lock(mMutex);
-        mKeysAtHost[entry] = entry.second;  // by now somebody else's may have the other one
-      }
-      if (RCUploadBinaryData(connection, session, file.GetRemoteSerialNumber())
-              .Call(*hold.sent.value, entry.first, hold.sent.field, hold.sent.folder, key) != 0)
+      if (isThere || !hold.sent.value ||
+          RCUploadBinaryData(connection, session, file.GetRemoteSerialNumber())
+                  .Call(*hold.sent.value, entry.first, hold.sent.field, hold.sent.folder, key) != 0)
         continue;
       {
         std::lock_guard const lock(mMutex);
