@@ -640,6 +640,27 @@ TEST_F(ExternalTablesOfGuestsTest, AreThereAgainForWhoWasPutOutAlone) {
   EXPECT_EQ(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"), "thing 2000");
 }
 
+// A part of what an application wanted to commit as one went with its host's connection.
+TEST_F(ExternalTablesOfGuestsTest, CommitNothingInPart) {
+  auto* const connection = new ODBCConnection;
+  ASSERT_EQ(Connect(*connection, u"shop", false), 0);
+  ASSERT_EQ(connection->SetAutoCommitMode(0), 0);
+  auto const add = [&](unistring const& row) {
+    return QNODBC::ODBCQuery(*connection).ExecuteDirect(u"INSERT INTO goods VALUES(" + row + u", 'new')");
+  };
+  EXPECT_EQ(add(u"4001"), 0);
+  DBFile const& copy = *remote->GetMainFile();
+  RCLogout::Call(RCConnectionPtr(copy.GetConnection()), remote->GetSessionID(), copy.GetRemoteSerialNumber());
+  static_cast<void>(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"));
+  ASSERT_EQ(guest.ReconnectFile(*remote), 0);
+  EXPECT_EQ(add(u"4002"), 20603);
+  EXPECT_EQ(connection->Commit(0), 20603);
+  EXPECT_EQ(connection->SetAutoCommitMode(1), 0);
+  EXPECT_EQ(add(u"4003"), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM goods WHERE id > 4000"), "4003");
+  ODBCConnection::DeleteODBCConnection(connection);
+}
+
 // Who connects is the first to notice that it is lost.
 TEST_F(ExternalTablesOfGuestsTest, AreThereOnceTheirHostIs) {
   std::optional<BadNetwork> way(std::in_place, RCNetworkStack::GetListeningPort());

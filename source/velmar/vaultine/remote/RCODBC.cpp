@@ -150,8 +150,14 @@ public:
     return RCODBCQuery(mHost).Call(mNumber, request, batch);
   }
   DBError Do(Command command) override {
-    return IsThere(mFileUser.lock().get()) ? RCODBCCommand(mHost).Call(mNumber, command)
-                                           : DBError(kErrorHostLost);
+    bool const isThere = IsThere(mFileUser.lock().get());
+    // What waited for a commit has gone with the former connection, and the next one may begin with each statement by itself.
+    DBError const error = isThere                  ? RCODBCCommand(mHost).Call(mNumber, command)
+                          : command == kAutoCommit ? DBError()
+                                                   : DBError(kErrorHostLost);
+    if (error == 0 && (command == kAutoCommit || command == kManualCommit))
+      mAutoCommit = command == kAutoCommit;
+    return error;
   }
 
 private:
@@ -163,7 +169,7 @@ private:
   unistring const mDataSource;
   DBAuthenticationInfo const mCredentials;
   bool const mIsConnectionString;
-  bool const mAutoCommit;
+  bool mAutoCommit;
   RCConnectionPtr mHost;
   std::uint32_t mLogin = 0;
   std::uint32_t mNumber = 0;
