@@ -328,6 +328,7 @@ void DBAbstractRidList::Copy(DBAbstractRidList& other) {
   Locks const locks{this, &other};
   if (!IsValid()) return;
   if (!other.IsValid()) return InternalClear();
+  mCount = -1;  // it is counted anew when memory runs out
   mRows->Copy(*other.mRows);
   mCount = other.mCount;
   NotifyOfChange(0, DBBitmap::kEndRow);
@@ -347,9 +348,9 @@ void DBAbstractRidList::Take(DBTempRidList& other) {
 // Makes this what two valid lists give. A damaged one is found while it is read; without its rows nothing is
 // right.
 void DBAbstractRidList::Combine(int operation, DBAbstractRidList& a, DBAbstractRidList& b) {
+  mCount = -1;
   mRows->Combine(static_cast<RowChunk::Operation>(operation), *a.mRows, *b.mRows);
   if (!a.IsValid() || !b.IsValid()) mRows->Clear();
-  mCount = -1;
   NotifyOfChange(0, DBBitmap::kEndRow);
 }
 

@@ -71,9 +71,7 @@ std::uint32_t RowChunk::Bits::Count() const noexcept {
 
 void RowChunk::Reserve(std::uint32_t bytes) {
   if (bytes <= mCapacity) return;
-  mData.reset();
-  mCapacity = 0;
-  mData.reset(TakeMemory([&] { return std::malloc(bytes); }));
+  mData.reset(TakeMemory([&] { return std::malloc(bytes); }));  // without any it stays as it is
   mCapacity = bytes;
 }
 
@@ -190,10 +188,10 @@ void RowChunk::TakeWords(std::uint32_t count) {
   if (count > kMostPlaces) return;
   std::uint16_t places[kMostPlaces];
   GetPlacesFrom(0, places, count);
-  mData.reset();
-  mCapacity = 0;
-  Reserve(count * 2);
-  if (count) std::memcpy(mData.get(), places, count * 2);
+  void* const memory = count == 0 ? nullptr : TakeMemory([&] { return std::malloc(count * 2); });
+  if (count) std::memcpy(memory, places, count * 2);
+  mData.reset(memory);
+  mCapacity = count * 2;
   mForm = kPlaces;
   mSize = static_cast<std::uint16_t>(count);
 }
