@@ -115,6 +115,7 @@ TEST(QNSSLContextTest, HostsWithASignedCertificateNeverListenPlainly) {
       {"signed, but plain", good, RCNetworkStack::kListensPlainly, kPlain},
       {"locked", locked, RCNetworkStack::kListensByCertificate, kFails},
       {"locked, but plain", locked, RCNetworkStack::kListensPlainly, kPlain},
+      {"damaged", "?", RCNetworkStack::kListensByCertificate, kFails},
       {"damaged, but encrypted", "?", RCNetworkStack::kListensEncrypted, kFails},
       {"its own", "", RCNetworkStack::kListensByCertificate, kPlain},
   };

@@ -28,6 +28,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Certificate.h"
 #include "support/Debug.h"
+#include "support/File.h"
 #include "support/SignalBlock.h"
 
 namespace Velmar {
@@ -61,11 +62,13 @@ int CheckPeer(X509_STORE_CTX* context, void* argument) {
   return OpenSSL::CertVerifyCallback(context, argument);
 }
 
-// Whether somebody has signed this host's certificate for it; each installation makes one for itself, which nobody trusts.
+// Whether somebody has signed this host's certificate for it; each installation makes one for itself, which nobody trusts. What is
+// there but can't be read may be signed, too.
 bool HasCertificateOfItsOwn(UniversalPath const& file) {
   Certificate own;
-  return own.Init(OpenSSL::LoadCertFromPEMFile(file).get()) && !own.isQNDefaultCertificate() &&
-         !own.IsSelfSigned();
+  if (own.Init(OpenSSL::LoadCertFromPEMFile(file).get()))
+    return !own.isQNDefaultCertificate() && !own.IsSelfSigned();
+  return File(file).Open(File::kPermissionProbe) != kErrorDoesNotExist;
 }
 
 bool ListensEncrypted(UniversalPath const& certificate) {
