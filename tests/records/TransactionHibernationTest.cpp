@@ -94,6 +94,9 @@ protected:
     DBPrivileges rights(*file, KUnknown);
     LimitRecords(rights, orders, {DBAccess::kView}, DBAccess::kEdit, u"1");
     rights.SetFieldAccess(orders, field, DBAccessLevel::kReadOnly);
+    GiveHer(rights);
+  }
+  void GiveHer(DBPrivileges& rights) {
     ASSERT_EQ(rights.Commit(), 0);
     DBUserAccount ann(*file, u"Ann");
     ASSERT_EQ(ann.Open(), 0);
@@ -581,6 +584,98 @@ TEST_F(TransactionHibernationTest, RecordsOfScriptsStay) {
   EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
   EXPECT_FALSE(DBRecordCursor(*hers, orders, HBSerialKey<9>(3)).RowExists());
   EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+}
+
+// She may change and delete her own orders, and finish what she has made. With others a script has worked for her.
+TEST_F(TransactionHibernationTest, RecordsThatRulesKeepFromHerStay) {
+  constexpr char16_t const* kIsHers = u"Customer = Get ( AccountName )";
+  DBPrivileges rights(*file, KUnknown);
+  LimitRecords(rights, orders, {DBAccess::kView, DBAccess::kCreate}, DBAccess::kEdit, kIsHers);
+  DBAccess access = rights.GetTableAccess(orders);
+  access.SetRowAccessLevel(DBAccess::kDelete, DBAccess::kLimitedRows);
+  rights.SetTableAccess(orders, access);
+  ASSERT_EQ(rights.SetCalculation(orders, DBAccess::kDelete,
+                                  file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                                  Text(unistring(kIsHers)), Locale()),
+            0);
+  ASSERT_NO_FATAL_FAILURE(GiveHer(rights));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor made(*file, orders);
+    ASSERT_EQ(made.Create(window.work), 0);
+    ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
+    ASSERT_EQ(window.work.Commit(), 0);
+    ASSERT_EQ(Put(made, window.work, u"Quantity", u"3"), 0);
+    HBKey<30> const account(file->GetUserAccountKey());
+    for (bool const isByScript : {false, true}) {
+      DBError const answer = isByScript ? DBError() : DBError(kErrorNoRecordAccess);
+      file->SetPrivileges(account, isByScript);
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+      EXPECT_EQ(Put(order, window.work, u"Quantity", u"5"), answer);
+      EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(3)).Delete(window.work), answer);
+    }
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(DBRecordCursor(*hers, orders, HBSerialKey<9>(4)).OpenRow(window.work), kErrorNoRecordAccess);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(GetOrders(*hers),
+            (Orders{"1 Ann 1 x 2 = 2", "2 Ben 5 x 2 = 10", "4 Dora 1 x 2 = 2", "5 Emil 3 x  = 0"}));
+}
+
+// As it is written for a record.
+void AddTo(CRCContext& digest, HBPosition const& place) {
+  std::vector<HBKey<255>> branches;
+  place.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    if (key == HBKey<2>(0xDC)) return;
+    digest.Update(key.GetKeyString(), key.Length() + 1u);
+    digest.Update(value.data(), value.size());
+    if (state == HBPosition::kBranchNode) branches.emplace_back(key);
+  });
+  for (HBKey<255> const& key : branches) AddTo(digest, HBPosition(place, key));
+}
+
+// Somebody can write the file in which her work is saved, and gives her there what she has lost meanwhile.
+TEST_F(TransactionHibernationTest, NobodyHasRightsByWhatIsSaved) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+    window.change = [&](HBFile& saved) {
+      HBKey<5> all;
+      all.Concat(KHibernation, KItems);
+      HBPosition places(&saved, all);
+      HBPosition record;
+      for (HBKey<255> each; !record.IsAssociated() && places.GetNext(each) != HBPosition::kNoNode;) {
+        HBKey<255> place;
+        place.Concat(each, HBSerialKey<5>(1), KItems, orders, HBSerialKey<9>(1));
+        record.GetAnchor(places, place);
+      }
+      record.Put(KFlags, nullptr, 0);
+      CRCContext digest;
+      AddTo(digest, record);
+      record.Put(HBKey<2>(0xDC), digest.Get().GetBytes(), CRC::kSize);
+    };
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  DBPrivileges rights(*file, KUnknown);
+  AllowRecords(rights, orders, {DBAccess::kView});
+  ASSERT_NO_FATAL_FAILURE(GiveHer(rights));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_EQ(window.work.Commit(), 307);
 }
 
 // Whatever others have done: it can't be committed, and all that was entered can still be read.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "DBFileUser.h"
 #include "DBSession.h"
 #include "DBTransaction.h"
@@ -14,8 +16,9 @@ public:
   DBTransaction* changes = nullptr;
   DBTransaction* second = nullptr;  // of another of its windows
   DBError restored = -1;
-  DBAuthenticationInfo typed;  // what its user answers when he is asked
-  unistring chosen;            // his next password, once that one has expired
+  DBAuthenticationInfo typed;           // what its user answers when he is asked
+  unistring chosen;                     // his next password, once that one has expired
+  std::function<void(HBFile&)> change;  // by somebody who can write what is saved of a file user
 
 protected:
   DBError Authenticate(DBError const& previous, LoginFlags, UniversalPath const&,
@@ -34,6 +37,7 @@ protected:
       SleepingSession& session = static_cast<SleepingSession&>(GetSession());
       session.changes->SaveForHibernation(*this, out);
       if (session.second) session.second->SaveForHibernation(*this, out);
+      if (session.change) session.change(*GetTempFile());
     }
     DBError RestoreFromHibernation(SwapIStream& in) override {
       DBError const error = DBFileUser::RestoreFromHibernation(in);

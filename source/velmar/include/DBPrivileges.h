@@ -40,6 +40,7 @@ public:
 
   bool HasAnyAccess() const;
   bool HasRowAccess(Selector selector, DBCursor const* cursor) const;  // for the record of the cursor
+  bool AllowsRow(Selector selector, DBCursor const& cursor) const;     // the same, whoever asks
 
   // Users see and finish the records that they have created, whatever formulas say of them meanwhile.
   static void NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,

@@ -138,10 +138,14 @@ bool DBAccess::HasRowAccess(Selector selector, DBCursor const* cursor) const {
   DBFileUser const* const fileUser = mFileUser ? mFileUser : cursor ? &cursor->GetRecordFileUser() : nullptr;
   if ((fileUser && fileUser->HasGlobalAccess()) || mRows[selector] == kAllRows) return true;
   if (!fileUser || !cursor) return false;
-  if (mRows[selector] == kLimitedRows && mFormulas[selector] && mFormulas[selector]->IsTrue(*cursor))
-    return true;
+  if (AllowsRow(selector, *cursor)) return true;
   return (selector == kView || selector == kEdit) && mRows[kCreate] == kAllRows &&
          WasCreatedHere(*fileUser, *cursor);
+}
+
+bool DBAccess::AllowsRow(Selector selector, DBCursor const& cursor) const {
+  return mRows[selector] == kAllRows ||
+         (mRows[selector] == kLimitedRows && mFormulas[selector] && mFormulas[selector]->IsTrue(cursor));
 }
 
 // The records that a file user has created are noted in its temporary file, below their table and 17.

@@ -3,6 +3,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -22,6 +23,7 @@
 #include "DBTransaction.h"
 #include "DBUserAccount.h"
 #include "support/Digest.h"
+#include "support/KeyStorage.h"
 #include "support/Streams.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -39,7 +41,8 @@ namespace Velmar {
 
 // What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
-// others leave to the commit. Each file has a number there, and below:
+// others leave to the commit. DC is there when more has been done than its user may, with a digest of all, 32 bytes, for which one has to
+// know his key. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   FF  when its host was lost before he could answer a commit: the number of that one, 8 bytes, or 0 when more has been changed since
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
@@ -53,7 +56,7 @@ namespace Velmar {
 //       03 field  the types of a field that has been changed, 2 bytes, which are 0 when they could not be read
 //       10 field  which one that was, 8 bytes, as of a table
 //       17 field  when its user had no right of his own to enter something there
-//       F0  when he had none to make, change or delete any record, whichever it was
+//       F0  when he had none to make, change or delete it
 //       05 field  its value, as files have it     1F field  its picture or file, with all data
 //       DC  a digest of the others, 16 bytes
 
@@ -132,6 +135,42 @@ CRC GetDigest(HBPosition const& record) {
   CRCContext digest;
   AddTo(digest, record);
   return digest.Get();
+}
+
+// With all lengths and ends, so that nothing that somebody has entered passes for a node.
+void AddWhole(SHA256Context& digest, HBPosition const& place) {
+  auto const add = [&](void const* bytes, std::uint64_t size) {
+    digest.Update(&size, sizeof size);
+    digest.Update(bytes, size);
+  };
+  std::vector<HBKey<255>> branches;
+  place.VisitChildren([&](HBAbstractKey const& key, HBPosition::NodeState state, std::string_view value) {
+    if (key == KDigest) return;
+    bool const isBranch = state == HBPosition::kBranchNode;
+    add(key.GetKeyString(), key.Length() + 1u);
+    add(&isBranch, sizeof isBranch);
+    add(value.data(), value.size());
+    if (isBranch) branches.emplace_back(key);
+  });
+  add(nullptr, 0);
+  for (HBKey<255> const& key : branches) {
+    if (HBPosition below; below.GetAnchor(place, key)) AddWhole(digest, below);
+  }
+}
+
+// Who can write the file where it is saved could else give himself any right.
+std::optional<SHA256> GetSeal(HBPosition const& saved) {
+  PasswordHash key;
+  if (UserKey::Get(key) != 0) return std::nullopt;
+  SHA256Context digest(key.GetBytes(), key.GetSize());
+  AddWhole(digest, saved);
+  return digest.Get();
+}
+bool IsSealed(HBPosition saved) {
+  SHA256 seal;
+  std::uint32_t size = 0;
+  return saved.Get(KDigest, seal.GetBytes(), size, SHA256::kSize) != HBPosition::kNoNode &&
+         size == SHA256::kSize && GetSeal(saved) == seal;
 }
 
 // A picture that no record has yet goes from the file with its process.
@@ -256,23 +295,38 @@ struct DBTransaction::Former {
   unistring name;
   bool isOfThisOpening = false;  // of the file
   bool mayHaveStored = false;    // at a host
+  bool hadMoreRights = false;    // than his own
 };
 
 // --- Saving ------------------------------------------------------------------------------------------------
 
 namespace {
 
-// A script may have more rights than the account for which it runs, and have them just now.
-void NoteWorkOfScripts(DBTableProxy const& table, DBHeldRow const& held, HBPosition& record) {
+// Whether its user will get the record again by the rules of his set. They are about what the file has of it. A host judges himself, and
+// nobody who falls asleep waits for his answers.
+bool MayHoldAgain(DBAccess const& own, DBTableProxy const& table, DBHeldRow const& held) {
+  if (held.state == DBTransaction::kNew)
+    return own.GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows;
+  DBFileUser& fileUser = table.GetFileUser();
+  DBRecordCursor stored(fileUser, table.GetTableKey(), HBSerialKey<9>(held.row));
+  stored.SetAccessFlags(kAsEngine | DBCursor::kInFile);
+  bool const asksRules = fileUser.IsLocal() && !table.HasOwnRecords();
+  auto const allows = [&](DBAccess::Selector right) {
+    return asksRules ? own.AllowsRow(right, stored) : own.GetRowAccessLevel(right) != DBAccess::kNoRows;
+  };
+  return held.state == DBTransaction::kDeleted ? allows(DBAccess::kDelete)
+                                               : allows(DBAccess::kView) && allows(DBAccess::kEdit);
+}
+
+// A script may have more rights than the account for which it runs, and have them just now. Whoever has made a record may finish it, whatever
+// the rules say, and nobody knows after his sleep that he has. True: there was more than his rights allow.
+bool NoteMoreRights(DBTableProxy const& table, DBHeldRow const& held, HBPosition& record) {
   DBFileUser const& fileUser = table.GetFileUser();
-  if (!fileUser.HasFile()) return;
+  if (!fileUser.HasFile()) return false;
   DBPrivileges const own(fileUser, DBUserAccount(fileUser, fileUser.GetUserAccountKey()).GetPrivilegesKey());
-  if (!own.Exists() || own.GetKey() == DBPrivileges::KFullAccess()) return;
-  DBAccess::Selector const right = held.state == DBTransaction::kNew       ? DBAccess::kCreate
-                                   : held.state == DBTransaction::kDeleted ? DBAccess::kDelete
-                                                                           : DBAccess::kEdit;
-  if (own.GetTableAccess(table.GetTableKey()).GetRowAccessLevel(right) == DBAccess::kNoRows)
-    record.Put(KFlags, nullptr, 0);
+  if (!own.Exists() || own.GetKey() == DBPrivileges::KFullAccess()) return false;
+  bool const mayHold = MayHoldAgain(own.GetTableAccess(table.GetTableKey()), table, held);
+  if (!mayHold) record.Put(KFlags, nullptr, 0);
   HBPosition notes;
   for (DBRowValues::Value const value : held) {
     HBSerialKey<5> field;
@@ -281,6 +335,7 @@ void NoteWorkOfScripts(DBTableProxy const& table, DBHeldRow const& held, HBPosit
     if (!notes.IsAssociated()) notes.SetAnchor(record, KAccess);
     notes.Put(value.GetKey(), nullptr, 0);
   }
+  return !mayHold || notes.IsAssociated();
 }
 
 }  // namespace
@@ -307,6 +362,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   DBFileUser const* last = nullptr;
   DBTableProxy const* lastTable = nullptr;
   HBPosition saved;
+  bool hadMoreRights = false;
   ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
     if (!isSaved(table, held)) return;
     DBFileUser& user = table.GetFileUser();
@@ -342,7 +398,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
                                  : fields != 0      ? fields
                                                     : GetCalculator(held).GetFieldsVersion(table));
-    NoteWorkOfScripts(table, held, record);
+    hadMoreRights |= NoteMoreRights(table, held, record);
     DBError const saved = SaveRow(table, held, record);
     if (user.HasFile()) error.Set(saved);
     // Without what a lost host has of it, it can be read again, but not committed.
@@ -350,6 +406,8 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     if (saved == 0 && !held.hasStale && isFollowed)
       record.Put(KDigest, GetDigest(record).GetBytes(), CRC::kSize);
   });
+  if (std::optional<SHA256> const seal = hadMoreRights ? GetSeal(files) : std::nullopt)
+    files.Put(KDigest, seal->GetBytes(), SHA256::kSize);
   out.PutKey(key.GetKeyString()).Put(mLockId);
   if (error != 0) out.SetFailed();
 }
@@ -436,6 +494,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   HBPosition files;
   if (!in.HasFailed()) files.GetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, HBKey<40>(key)));
   mDefersDependencies = files.IsAssociated() && HBPosition(files).NodeExists(KModified);
+  bool const hadMoreRights = files.IsAssociated() && IsSealed(files);
   DBError error;
   HBKey<255> number;
   while (files.GetNext(number) != HBPosition::kNoNode) {
@@ -454,6 +513,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     if (!user) continue;
     former.isOfThisOpening = user->GetMainFile()->GetIncarnationID() == incarnation;
     former.mayHaveStored = saved.NodeExists(KEnd);
+    former.hadMoreRights = hadMoreRights;
     std::uint64_t commit = 0;
     saved.GetSwapped(KEnd, commit);
     bool const isStored = user->IsRemote() && WasStoredAtHost(*user, mLockId, commit);
@@ -522,6 +582,11 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   std::uint32_t size = 0;
   record.Get(KDigest, digest.GetBytes(), size, CRC::kSize);
   if (!(digest == GetDigest(record))) error.Set(kErrorMissing);  // damaged: it can be read, but not committed
+  // Whatever else stands there somebody has written who wants them.
+  if (!former.hadMoreRights) {
+    record.Delete(KFlags);
+    record.Delete(KAccess);
+  }
   std::uint64_t const own = cursor.GetRowKey().GetValue();
   std::uint16_t const flags = cursor.GetAccessFlags();
   if (record.NodeExists(KFlags)) cursor.SetAccessFlags(flags | DBCursor::kIgnorePrivileges);
