@@ -6,6 +6,7 @@
 #include "../files/PassPhrase.h"
 #include "../orb/FakeNetwork.h"
 #include "../orb/TestPeers.h"
+#include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBFileReference.h"
 #include "DBPermittedListManager.h"
@@ -275,6 +276,14 @@ struct ProvenShop : SharedShop {
     TestCertificates::Get().Use();
     listening = RCNetworkStack::kListensEncrypted;
   }
+  // Its host, or whoever has taken his place, is there again without one.
+  void LoseCertificate() {
+    RCNetworkStack& network = RCNetworkStack::Get();
+    ASSERT_EQ(network.Uninitialize(), 0);
+    RCNetworkStack::SetListeningPort(address.GetPort());
+    RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+    ASSERT_EQ(network.Initialize(false), 0);
+  }
 };
 
 class AskingSession : public DBSession {
@@ -319,11 +328,7 @@ TEST_F(ProvenShop, WhoHadAnEncryptedConnectionComesBackToNoOther) {
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   ASSERT_TRUE(remote->GetHost()->GetConnection()->IsEncrypted());
-  RCNetworkStack& network = RCNetworkStack::Get();
-  ASSERT_EQ(network.Uninitialize(), 0);
-  RCNetworkStack::SetListeningPort(address.GetPort());
-  RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
-  ASSERT_EQ(network.Initialize(false), 0);
+  LoseCertificate();
   std::string const question = "20633 " + DBPermittedListManager::GetKey(address).ToUTF8() + "\n";
   for (int attempt = 1; attempt <= 2; ++attempt) {
     DBError const refused = hers.ReconnectFile(*remote);
@@ -336,6 +341,37 @@ TEST_F(ProvenShop, WhoHadAnEncryptedConnectionComesBackToNoOther) {
   EXPECT_EQ(hers.ReconnectFile(*remote), 0);
   EXPECT_FALSE(remote->GetHost()->GetConnection()->IsEncrypted());
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(DBPermittedListManager::GetKey(address)));
+}
+
+// She may take her time to think about the host. Another session of her process hears at once that he is out of reach.
+TEST_F(ProvenShop, NobodyWaitsForWhoIsAskedAboutAHost) {
+  struct Thoughtful : AskingSession {
+    using AskingSession::AskingSession;
+    CertificateAlertStatus IsHostPermitted(DBError const& error, unistring const& host,
+                                           Certificate const& shown, bool& remembers) override {
+      think();
+      return AskingSession::IsHostPermitted(error, host, shown, remembers);
+    }
+    std::function<void()> think;
+  } hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  AskingSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  LoseCertificate();
+  std::thread waiting;
+  hers.think = [&] {
+    std::atomic<bool> hasAnswer{false};
+    waiting = std::thread([&] {
+      EXPECT_NE(his.ReconnectFile(*other), 0);
+      hasAnswer = true;
+    });
+    EXPECT_TRUE(WaitFor([&] { return hasAnswer.load(); }, 20));
+  };
+  EXPECT_NE(hers.ReconnectFile(*remote), 0);
+  waiting.join();
+  EXPECT_EQ(his.asked, hers.asked);
 }
 
 }  // namespace

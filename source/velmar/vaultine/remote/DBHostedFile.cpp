@@ -84,22 +84,22 @@ void DBHostedFile::Install() {
   };
 }
 
-DBError DBHostedFile::Bind(DBSession& session) {
+// A person may be asked about the host, and may take any time to answer.
+DBError DBHostedFile::FindHost(DBSession& session, UniversalPath& path, bool wasEncrypted,
+                               RCConnectionPtr& connection) const {
   // 20601: others can't reach this machine, but it them.
   if (Error const error = RCNetworkStack::Get().Initialize(true); error != 0 && error != kErrorPortInUse)
     return error;
-  RCConnectionPtr connection;
-  DBError error;
-  if (IsAnyHost(mHostedPath)) error = FindHostNearby(session, mKeyword, mHostedPath);
-  // Whoever has taken the place of a host would get the passwords of all who come back to him.
-  bool const wasEncrypted = mConnection && mConnection->IsEncrypted();
-  if (error == 0)
-    error =
-        BindToHost(session, MakeNetAddressFromPath(mHostedPath), mCertificateCheck, wasEncrypted, connection);
+  if (IsAnyHost(path)) {
+    if (DBError const error = FindHostNearby(session, mKeyword, path); error != 0) return error;
+  }
+  return BindToHost(session, MakeNetAddressFromPath(path), mCertificateCheck, wasEncrypted, connection);
+}
+
+DBError DBHostedFile::OpenThere(RCConnectionPtr const& connection) {
   RCOpen::File file;
   file.incarnation = mIncarnation;
-  if (error == 0) error = RCOpen(connection).Call(mHostedPath, mKeyword, file);
-  if (error != 0) return error;
+  if (DBError const error = RCOpen(connection).Call(mHostedPath, mKeyword, file); error != 0) return error;
   RCConnectionPtr const former = mConnection;  // which may end with the last who counts on it
   SetReadOnlyAtHost(file.isReadOnly);
   SetFlags((GetFlags() & ~kAllHostOptions) | (file.options & kAllHostOptions));
@@ -116,7 +116,9 @@ DBError DBHostedFile::Bind(DBSession& session) {
 }
 
 Error DBHostedFile::Open(Permission) {
-  DBError const bound = Bind(*std::exchange(mOpener, nullptr));
+  RCConnectionPtr connection;
+  DBError bound = FindHost(*std::exchange(mOpener, nullptr), mHostedPath, false, connection);
+  if (bound == 0) bound = OpenThere(connection);
   mCertificateCheck = nullptr;
   if (bound != 0) return bound;
   HBEncryptionInfo encryption;
@@ -452,6 +454,17 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     return mConnection.get()->IsConnected() && GetLossReason() == 0;
   };
   if (isThere()) return LoginLater(session);
+  UniversalPath path;
+  bool wasEncrypted = false;  // whoever has taken the place of such a host would get everybody's password
+  {
+    std::lock_guard const lock(sHostedMutex);
+    path = mHostedPath;
+    wasEncrypted = mConnection->IsEncrypted();
+  }
+  if (unistring const name = path.GetName(); !standby.empty())
+    MakePathFromNetAddress(path, RCNetAddress(standby), name);
+  RCConnectionPtr next;
+  DBError failure = FindHost(session, path, wasEncrypted, next);  // nobody waits for that
   // Whoever lets the last one go closes it, and waits for others who may wait for the end of this edit.
   FileUsers users;
   FileUsers others;
@@ -462,16 +475,20 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     edit.reset();
     return LoginLater(session);
   }
+  if (!wasEncrypted && mConnection->IsEncrypted()) {  // and has lost him again: less would do just now
+    edit.reset();
+    return Reconnect(session, standby);
+  }
   UniversalPath const former = mHostedPath;
-  if (!standby.empty()) MakePathFromNetAddress(mHostedPath, RCNetAddress(standby), former.GetName());
+  UsePath(path);
   SetLossReason(kErrorHostLost);
   SetSupplier(nullptr);  // the copy as it is
   DBError error;
   std::uint64_t const incarnation = mIncarnation;
-  DBError failure = Bind(session);
-  if (failure == kErrorDoesNotExist) {  // the host has opened the file anew, or another one stands by
+  if (failure == 0) failure = OpenThere(next);
+  if (failure == kErrorDoesNotExist && next) {  // the host has opened the file anew, or another one stands by
     mIncarnation = 0;
-    failure = Bind(session);
+    failure = OpenThere(next);
     if (failure != 0) mIncarnation = incarnation;
   }
   if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
@@ -493,12 +510,17 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   } else {
     others = GetFileUsers();
     for (std::shared_ptr<DBFileUser> const& fileUser : others) Logout(*fileUser);  // till the next attempt
-    mHostedPath = former;
+    UsePath(former);
     mIncarnation = incarnation;  // of which the copy is
   }
   edit.reset();
   if (error == 0) TellOfEdits();  // which nobody has told of meanwhile
   return error;
+}
+
+void DBHostedFile::UsePath(UniversalPath const& path) {
+  std::lock_guard const lock(sHostedMutex);
+  mHostedPath = path;
 }
 
 // The host may have another one of that name by now.

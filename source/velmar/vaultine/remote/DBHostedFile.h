@@ -87,7 +87,10 @@ private:
   // A session that has logged in: the one that has opened the file may not be so far.
   std::uint32_t GetReader();
   KeptRecords::Place GetPlaceToKeep(DBAuthenticationInfo const& credentials, HBAbstractKey const& account);
-  DBError Bind(DBSession& session);
+  DBError FindHost(DBSession& session, UniversalPath& path, bool wasEncrypted,
+                   RCConnectionPtr& connection) const;
+  DBError OpenThere(RCConnectionPtr const& connection);
+  void UsePath(UniversalPath const& path);
   DBError FindSameFile();
   DBError Note(DBError const& error);
   std::uint32_t AskForNews();  // the number of the last, or 0
