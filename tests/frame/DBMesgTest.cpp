@@ -138,6 +138,26 @@ TEST(DBMesgList, HoldsBackInOrder) {
   EXPECT_EQ(TakeCode(list), 0u);
   add(6);
   EXPECT_EQ(TakeCode(list), 6u);
+
+  // The second finds no memory, and keeps none of the others from coming.
+  for (std::uint32_t code = 1; code <= 4; ++code) add(code);
+  std::string done;
+  bool hasMemory = false;
+  auto const process = [&] {
+    list.ProcessMessages(
+        [&](DBSession*, DBMesg& message) {
+          if (message.AttnCode() == 2 && !hasMemory) throw std::bad_alloc();
+          done += std::to_string(message.AttnCode());
+          return true;
+        },
+        nullptr);
+  };
+  EXPECT_THROW(process(), std::bad_alloc);
+  EXPECT_THROW(process(), std::bad_alloc);
+  hasMemory = true;
+  process();
+  EXPECT_EQ(done, "1342");
+  EXPECT_FALSE(list.HasMessages());
 }
 
 }  // namespace

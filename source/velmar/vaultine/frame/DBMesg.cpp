@@ -272,14 +272,27 @@ void DBMesgList::ProcessMessages(Callback const& callback, DBSession* session) {
     MutexHolder const lock(mMutex);
     std::swap(taken, mChain);
   }
+  std::unique_ptr<DBMesg> message;
   Chain heldBack;
-  while (std::unique_ptr<DBMesg> message = taken.TakeFirst()) {
+  // Also when one of them finds no memory: it comes again behind the others, which nobody may miss for that.
+  struct GiveBack {
+    ~GiveBack() {
+      heldBack.Append(std::move(taken));
+      if (message) heldBack.Append(std::move(message));
+      MutexHolder const lock(list.mMutex);
+      heldBack.Append(std::move(list.mChain));
+      list.mChain = std::move(heldBack);
+    }
+    DBMesgList& list;
+    Chain& taken;
+    std::unique_ptr<DBMesg>& message;
+    Chain& heldBack;
+  } const giveBack{*this, taken, message, heldBack};
+  while ((message = taken.TakeFirst())) {
     message->Reset();
-    if (!callback(session, *message)) heldBack.Append(std::move(message));
+    if (callback(session, *message)) continue;
+    heldBack.Append(std::move(message));
   }
-  MutexHolder const lock(mMutex);
-  heldBack.Append(std::move(mChain));
-  mChain = std::move(heldBack);
 }
 
 }  // namespace Velmar

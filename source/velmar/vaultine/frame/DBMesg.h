@@ -116,6 +116,7 @@ public:
   std::unique_ptr<DBMesg> GetMessageW();  // the first, or null
   bool HasMessages() const;
   std::uint32_t CountMessages() const;
+  // Whatever the callback throws goes on to the caller, and what isn't done with waits for the next time, too.
   void ProcessMessages(Callback const& callback, DBSession* session);
 
 private:
