@@ -125,6 +125,33 @@ TEST_F(LostEditsTest, TakeThePlaceOfNothingThatIsNewer) {
   }
 }
 
+// She wants to try it again, and hears each time that it can't go on: without her lock others may have changed the account.
+TEST_F(LostEditsTest, AreRefusedAsOftenAsTheyAreTried) {
+  DBUserAccountCatalog& accounts = eve->GetUserAccountCatalog();
+  DBUserAccount ann(*eve, u"Ann");
+  for (bool const isOfAll : {false, true}) {
+    SCOPED_TRACE(isOfAll);
+    auto const enable = [&](bool isEnabled) {
+      EXPECT_EQ(isOfAll ? accounts.Open() : DBError(), 0);
+      EXPECT_EQ(ann.Open(), 0);
+      ann.SetEnabled(isEnabled);
+      EXPECT_EQ(isOfAll ? ann.Commit() : DBError(), 0);
+    };
+    auto const commit = [&] { return isOfAll ? accounts.Commit(false) : ann.Commit(false); };
+    enable(false);
+    LoseAndFindHost();
+    for (int attempt = 0; attempt < 2; ++attempt) EXPECT_EQ(commit(), kErrorHostLost);
+    EXPECT_EQ(Login(u"Ann", u"rose"), 0);
+    EXPECT_EQ(DBUserAccount(*file, u"Ann").Open(), 0) << "nobody has it at the next host";
+    isOfAll ? accounts.Abort() : ann.Abort();
+    enable(false);
+    EXPECT_EQ(commit(), 0);
+    EXPECT_NE(Login(u"Ann", u"rose"), 0);
+    enable(true);
+    EXPECT_EQ(commit(), 0);
+  }
+}
+
 // The host's file is being copied, which may take hours.
 TEST_F(LostEditsTest, WhoStopsWaitingLeavesNoLockBehind) {
   ASSERT_EQ(file->Pause(kDBLockR, 0), 0);

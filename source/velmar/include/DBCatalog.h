@@ -49,7 +49,7 @@ public:
   bool IsTouched(HBAbstractKey const& path) const;
   bool Exists() const;
 
-  // 309: checked out; 6: the file allows no changes; 8003: somebody else has it open.
+  // 309: checked out; 6: the file allows no changes; 8003: somebody else has it open. Errors of a commit are as with DBCatalogMember.
   virtual DBError Open(bool force = false);
   virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
   virtual void Abort();

@@ -47,6 +47,7 @@ public:
   virtual DBSchema* GetSchemaPtr() const { return nullptr; }
 
   // 309: checked out; 8000: its catalog must be open first; 8003: somebody else changes it. A commit of what isn't open does nothing (0).
+  // Without `abortOnError` the edit stays open after an error. One that has lost its host is refused each time (20603), until Abort.
   virtual DBError Open(bool ignoreCheckOut = false);
   virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
   virtual void Abort();

@@ -133,7 +133,7 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   if (error == 0) error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted();
   if (error != 0) {
-    if (abortOnError || error == kErrorHostLost) Abort();
+    if (abortOnError) Abort();
     return error;
   }
   mFileUser.NotifyCatalogChange(mPath, false);
@@ -281,6 +281,7 @@ DBError DBCatalog::Store(bool onlyData) {
 
 DBError DBCatalog::PutInPlace(bool onlyData) {
   AccessMode const mode = GetAccessMode();
+  if (mLock->IsLost(mFileUser)) return kErrorHostLost;  // or the next host would lock it for nothing
   if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   if (mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(GetPatience(mFileUser)); error != 0) return error;

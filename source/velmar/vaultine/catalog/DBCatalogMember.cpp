@@ -195,7 +195,7 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
   DBError error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted(false);
   if (error != 0) {
-    if (abortOnError || error == kErrorHostLost) Abort();
+    if (abortOnError) Abort();
     return error;
   }
   HBKey<255> path;
@@ -239,6 +239,8 @@ void DBCatalogMember::PutInPlace(bool deleting) {
 // it.
 DBError DBCatalogMember::Store(bool deleting) {
   if (HasLostCopies()) return kErrorReadWrite;
+  if (mLock && mLock->IsLost(GetFileUser()))
+    return kErrorHostLost;                           // or the next host would lock it for nothing
   if (!deleting && !Exists()) return kErrorMissing;  // nothing would take the place of what is stored
   AccessMode const mode = GetAccessMode();
   if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
