@@ -21,6 +21,7 @@
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/KeptBack.h"
+#include "vaultine/remote/NeededFields.h"
 #include "vaultine/remote/RCCompareModCounts.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCLogin.h"
@@ -602,6 +603,48 @@ TEST_F(KeptBackTest, RelationshipsOfOtherFilesFindAllRecords) {
       DBTransaction removal;
       EXPECT_EQ(of.Delete(removal), 200) << "would leave an order of somebody else without its note";
     }
+  }
+}
+
+// An administrator puts a newer desk in the place of the former one. Neither has been edited since it was opened, but this one finds orders by
+// what they cost.
+TEST_F(KeptBackTest, WhatTheNextFileNeedsComes) {
+  UniversalPath const place = engine.GetPath("Desk.jkd12");
+  UniversalPath const newer = engine.GetPath("Newer.jkd12");
+  std::shared_ptr<DBFileUser> desk;
+  auto const addNotes = [&](HBSerialKey<5> const& there, HBSerialKey<5> const& field) {
+    DBSchema schema(*desk);
+    ASSERT_EQ(schema.Open(), 0);
+    Table const notes = AddTable(schema, u"Notes", {{u"Cost", kDataNumber}});
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(notes.alias, there), 0);
+    relation.AddJoinPredicate(
+        DBJoinPred(DBJoinPred::kJoinEqual, FieldKey(schema.GetFieldCatalog(notes.base), u"Cost"), field));
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  for (UniversalPath const& each : {place, newer}) {
+    HBSerialKey<5> const there = AddDesk(session, *file, orders, each, desk);
+    ASSERT_NO_FATAL_FAILURE(addNotes(there, KeyOf(each == place ? u"Memo" : u"Cost")));
+    LetGuestsIn(*desk);
+    ASSERT_EQ(session.CloseFileUser(desk), 0);
+  }
+  GuestIndex::Guest const guest =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).at(0);
+  for (bool const isNewer : {false, true}) {
+    if (isNewer) {
+      ASSERT_EQ(desk->SetShareable(false), 0);
+      ASSERT_EQ(session.CloseFileUser(desk), 0);
+      ASSERT_EQ(File(newer).Rename(place), 0);
+    }
+    ASSERT_EQ(session.OpenFileUser(desk, place), 0);
+    ASSERT_EQ(desk->SetShareable(true), 0);
+    std::shared_ptr<NeededFields const> needs;
+    for (int time = 0; time < 2; ++time) needs = guest->GetHiddenData().GetNeeds();  // and so it stays
+    EXPECT_EQ(needs->Has(orders, KeyOf(u"Memo"), false), !isNewer);
+    EXPECT_EQ(needs->Has(orders, KeyOf(u"Cost"), false), isNewer);
   }
 }
 

@@ -55,6 +55,7 @@ DBError GuestIndex::Share(DBFileUser& fileUser) {
   }
   std::lock_guard const lock(mMutex);
   mFiles.emplace(fileUser.GetSerialNumber(), std::static_pointer_cast<NetHostInternalFileUser>(own));
+  ++mSharings;
   return 0;
 }
 
@@ -83,11 +84,13 @@ std::vector<GuestIndex::File> GuestIndex::GetFiles() const {
   return files;
 }
 
-// Whoever edits one of them has that file alone, and may ask here meanwhile who has locked something.
+// Whoever edits one of them has that file alone, and may ask here meanwhile who has locked something. What takes the place of another file
+// has seen as many as that one had when it was opened: so each sharing counts as more edits than anybody makes.
 std::uint32_t GuestIndex::CountEdits() {
+  constexpr std::uint32_t kMoreThanAny = 0x9E3779B1;
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  std::uint32_t edits = 0;
   if (!host) return 0;
+  std::uint32_t edits = host->GetIndex().mSharings * kMoreThanAny;
   for (File const& file : host->GetIndex().GetFiles())
     edits += file->GetMainFile()->GetSettledSchemaVersion() + 1;
   return edits;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <list>
@@ -103,6 +104,7 @@ private:
   mutable std::mutex mMutex;
   mutable std::condition_variable mLeft;
   std::map<std::int32_t, File> mFiles;
+  std::atomic<std::uint32_t> mSharings{0};  // that have begun so far
   std::map<NetGuestId, Guest> mGuests;
   std::list<Leaving> mLeaving;
   std::multiset<std::int32_t> mClosing;
