@@ -624,6 +624,24 @@ TEST_F(ReconnectTest, WhoWasPutOutComesBackAsHisSessionsUser) {
   EXPECT_TRUE(hers.FindFileUser(found, u"Shop", nullptr));
 }
 
+// The host has let in Ben alone when he was back. She mistypes her password once, and later attempts go by the right one again.
+TEST_F(ReconnectTest, AMistypedPasswordIsForgotten) {
+  int const port = way->GetPort();
+  AddGuest(u"Ben", u"pine", DBPrivileges::KDataEntry());
+  DBSession his(DBAuthenticationInfo(u"Ben", u"pine"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, path), 0);
+  LoseHost();
+  SetPassword(u"Ann", u"lily");
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(his.ReconnectFile(*other), 0);
+  ASSERT_FALSE(remote->IsOpen());
+  SetPassword(u"Ann", u"rose");
+  std::shared_ptr<DBFileUser> again;
+  EXPECT_EQ(hers.OpenFileUser(again, path, nullptr, {u"Ann", u"rise"}), 212);
+  EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+}
+
 // Somebody still has the file as its former user had it, whose password is another one by now.
 TEST_F(ReconnectTest, NobodyComesBackByTheLoginOfTheNextUser) {
   AddGuest(u"Ben", u"pine", DBPrivileges::KDataEntry());

@@ -488,12 +488,19 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
         mine->DBFileUser::Disconnect({}, true);
         return OpenFileUser(fileUser, path, parent, credentials, flags);
       }
+      DBAuthenticationInfo const former = mine->mCredentials;
+      unistringSecure const formerPassword(mine->GetUpdatedPassword());
       if (credentials.GetType() != DBAuthenticationInfo::kNone) {
         mine->mCredentials = credentials;
         mine->SetUpdatedPassword(credentials.GetPassword());
       }
       DBError const error = ReconnectFile(*mine);
-      if (error == 0) fileUser = mine;
+      if (error == 0) {
+        fileUser = mine;
+      } else {  // later attempts don't go by what may be mistyped
+        mine->mCredentials = former;
+        mine->SetUpdatedPassword(formerPassword.Get());
+      }
       return error;
     }
     opening.list.Release();
