@@ -20,6 +20,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
@@ -63,6 +64,16 @@ protected:
     ASSERT_EQ(account.SetPassword(password, false), 0);
     account.SetForceExpire(hasExpired);
     ASSERT_EQ(account.Commit(), 0);
+  }
+  // Another copy takes the place of the host's file, and she finds it.
+  void Exchange(std::string const& from, std::string const& to) {
+    remote->GetMainFile()->GetConnection()->Disconnect();
+    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
   }
   HBSerialKey<5> AddNotes() {
     HBSerialKey<5> const notes = AddTable(u"Notes");
@@ -317,20 +328,11 @@ TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
 // A kill has taken the host's last records, or an older copy of the file was put back. Their numbers are given to new ones.
 TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   std::string const shop = engine.GetPath().StdioPath();
-  auto const exchange = [&](std::string const& from, std::string const& to) {
-    remote->GetMainFile()->GetConnection()->Disconnect();
-    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
-    ASSERT_EQ(session.CloseFileUser(file), 0);
-    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing);
-    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(file->SetShareable(true), 0);
-    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
-  };
-  exchange(shop, shop + ".former");
+  Exchange(shop, shop + ".former");
   AddOrder(u"Cleo", u"1", u"100");
   remote->GetHost()->TakeNews();
   EXPECT_EQ(GetOrders(*remote).size(), 3u);
-  exchange(shop + ".former", shop);
+  Exchange(shop + ".former", shop);
   EXPECT_EQ(GetOrders(*remote).size(), 2u);
   AddOrder(u"Dora", u"2", u"5");
   remote->GetHost()->TakeNews();
@@ -341,13 +343,30 @@ TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   DBTransaction changes;
   DBRecordCursor begun(*remote, orders);
   ASSERT_EQ(begun.Create(changes), 0);
-  exchange(shop + ".former", shop);
+  Exchange(shop + ".former", shop);
   for (int i = 0; i < 2; ++i) AddOrder(u"Emil", u"1", u"1");
   DBTransaction deletion;
   ASSERT_EQ(DBRecordCursor(*file, orders, begun.GetRowKey()).Delete(deletion), 0);
   ASSERT_EQ(deletion.Commit(), 0);
   EXPECT_EQ(changes.RelockRecords(), 307);
   changes.Abort();
+}
+
+// More records have come and gone since then than a host gives numbers for at once.
+TEST_F(ReconnectTest, ANewRecordKeepsItsPlaceInAMuchOlderFile) {
+  constexpr std::uint32_t kMany = (1 << 24) + 1'000;
+  std::string const shop = engine.GetPath().StdioPath();
+  Exchange(shop, shop + ".former");
+  file->GetTableProxy(orders).GetFacts().TakeRowIds(file->GetMainFile(), orders, kMany);
+  DBTransaction changes;
+  DBRecordCursor made(*remote, orders);
+  ASSERT_EQ(made.Create(changes), 0);
+  ASSERT_EQ(Put(made, changes, u"Customer", u"Cleo"), 0);
+  ASSERT_GT(made.GetRowKey().GetValue(), kMany);
+  Exchange(shop + ".former", shop);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
 }
 
 // Two people have just begun records when their host is killed, and somebody there makes one before they are back. Or a backup from before

@@ -369,13 +369,17 @@ DBError DBTransaction::KeepNumbers(Table const& table) {
   DBFileUser const& fileUser = table.proxy->GetFileUser();
   std::uint32_t const nobody = DBLockMgr::NextTransactionId();
   auto const reserve = [&](std::uint64_t count, HBSerialKey<9>& first) {
-    return fileUser.GetHost()->ReserveRows(
-        fileUser, nobody, table.proxy->GetTableKey(),
-        static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)), first);
+    return fileUser.GetHost()->ReserveRows(fileUser, nobody, table.proxy->GetTableKey(),
+                                           static_cast<std::uint32_t>(count), first);
   };
+  constexpr std::uint64_t kMostAtOnce = 1 << 24;  // that a host gives
   HBSerialKey<9> next;
   DBError error = reserve(1, next);
-  if (error == 0 && next.GetValue() < last) error = reserve(last - next.GetValue(), next);
+  for (std::uint64_t missing = last - std::min(next.GetValue(), last); error == 0 && missing != 0;) {
+    std::uint64_t const count = std::min(missing, kMostAtOnce);
+    error = reserve(count, next);
+    missing -= count;
+  }
   DBLockMgr::Get().KillAllLocks(DBLockUser(fileUser, nobody), fileUser.GetMainFile()->GetRemoteSerialNumber(),
                                 false);
   return error;
