@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "../records/TempTable.h"
+#include "DBContainerPlace.h"
 #include "DBNotifications.h"
 #include "DBPassword.h"
 #include "DBQueryProgram.h"
@@ -695,6 +696,60 @@ TEST_F(ForgingGuestTest, PutsNothingIntoOtherFiles) {
   EXPECT_NE(DBRemoteQueryProgram(*hers).Call(edit.GetRoot()), 0);
   EXPECT_EQ(GetCounts(), "1 1 1");
   EXPECT_EQ(Download(Name(2)), "#100");
+}
+
+// With full access he chooses folders of the host, and a library says which of their files are pictures.
+TEST_F(ForgingGuestTest, NamesNoFilesOfTheHost) {
+  ASSERT_EQ(eve.CloseFileUser(remote), 0);
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  DBSession administrators(DBAuthenticationInfo(u"Admin", u""));
+  ASSERT_EQ(administrators.OpenFileUser(remote, path), 0);
+  TestFolder const folder;
+  std::ofstream(folder.GetPath() + "/key") << "of somebody else";
+  DBContainerPlace place;
+  place.baseFolder = 77;
+  place.encryptionType = 0;
+  DBBaseDirectoryCatalog& folders = remote->GetBaseDirectoryCatalog();
+  ASSERT_EQ(DBBaseDirectoryEntry(folders, KUnknown)
+                .CreateNewEntry(unistring::FromUTF8(folder.GetPath()) + u"/", false, 77),
+            0);
+  ASSERT_EQ(folders.Commit(), 0);
+
+  DBContainerFile named;
+  named.size = 16;
+  named.name = u"key";
+  HBTempPosition entry;
+  std::string const table = DBStoredContainer::PackTable(
+      {{QuadChar::kType_REMO, 8}, {QuadChar(QuadChar::kType_JPEG).GetRemoteQuad(), 28}});
+  entry.Put(KType, table.data(), static_cast<std::uint32_t>(table.size()));
+  auto const put = [&](QuadChar type, auto const& written) {
+    ByteBuffer data;
+    EXPECT_EQ(written.Write(data), 0);
+    std::string bytes(data.GetSize(), '\0');
+    EXPECT_EQ(data.Get(0, bytes.size(), bytes.data()), 0);
+    entry.Put(DBBinaryData::MakeDataKey(type), bytes.data(), static_cast<std::uint32_t>(bytes.size()));
+  };
+  put(QuadChar::kType_REMO, place);
+  put(QuadChar(QuadChar::kType_JPEG).GetRemoteQuad(), named);
+
+  // The library of the file, of a table, and of what has none.
+  HBSerialKey<5> const number(900);
+  HBSerialKey<5> const occurrence(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders));
+  for (HBSerialKey<5> const& owner : {HBSerialKey<5>(KUnknown), orders, occurrence, HBSerialKey<5>(0x30)}) {
+    HBKey<255> const path = LibraryEntry::GetPath(owner, number);
+    EXPECT_NE(RCUploadToHost(*remote).Call(entry, KNull, path, RCUploadToHost::kFile), 0);
+    EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(path)) << path.KeyToText().ToUTF8();
+    RCDownloadFile call(RCConnectionPtr(remote->GetHost()->GetConnection()), administrators.GetSessionID(),
+                        remote->GetHost()->GetFileId());
+    DBHostContainers::Stream stream{owner, number, QuadChar::kType_JPEG, 16};
+    stream.baseFolder = 77;
+    stream.name = u"key";
+    std::string_view data;
+    EXPECT_NE(call.Call(stream, 0, 1000, data), 0) << path.KeyToText().ToUTF8();
+  }
+  EXPECT_NE(RCUploadToHost(*remote).Call(HBTempPosition(), KNull, LibraryEntry::GetLoosePath(orders, number),
+                                         RCUploadToHost::kFile),
+            0);
 }
 
 // A program that begins as a question, and writes the edit itself.

@@ -177,6 +177,8 @@ static bool MayWrite(DBFileUser const& fileUser, HBAbstractKey const& path) {
   HBKey<255> second(KNull);
   path.Extract(first, 1);
   if (path.SubKeyCount() > 1) path.Extract(second, 2);
+  // Libraries say which files of this machine are pictures. Below what is no table there is none, but it could pass for one.
+  if (first == KLibrary || second == KLibrary) return false;
   bool const isTable = first.IsValidSerialKey() && IsBaseTableKey(first) && !(first == KUnknown);
   // As a whole, since the pictures among them are checked and counted.
   if (isTable && second == KGlobal)
