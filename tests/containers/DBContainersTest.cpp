@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <grp.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -837,17 +838,17 @@ TEST_F(DBContainersTest, AListOfAStrangerDeletesNothing) {
   }
 }
 
-// An administrator's program stores a picture in the database of somebody else, and is killed. He sees the picture, and stores another.
+// An administrator's program stores the first picture in the database of somebody else, and is killed. He sees the picture, and stores
+// another.
 TEST_F(DBContainersTest, PicturesOfOtherAccountsAreSeen) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
   constexpr uid_t kOther = 65534;
-  AddPicture(u"Open", "first");
-  for (std::string const& path :
-       {engine.GetPath().StdioPath(), GetFolder(), GetFolder() + "/Orders", GetFolder() + "/Orders/Open"})
-    ASSERT_EQ(::chown(path.c_str(), kOther, kOther), 0);
+  ASSERT_EQ(::chown(engine.GetPath().StdioPath().c_str(), kOther, kOther), 0);
   std::filesystem::permissions(std::filesystem::path(engine.GetPath().StdioPath()).parent_path(),
                                std::filesystem::perms::all);
+  mode_t const usual = ::umask(077);
   HBSerialKey<9> const second = AddPicture(u"Open", "second", u"second.jpg");
+  ::umask(usual);
   ASSERT_EQ(session.CloseFileUser(file), 0);
   std::string const list = engine.GetPath().StdioPath() + ".outside";
   std::ofstream(list) << "5 1 1 1 /nowhere\n";
@@ -858,6 +859,35 @@ TEST_F(DBContainersTest, PicturesOfOtherAccountsAreSeen) {
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, AddPicture(u"Open", "third")), u"Open"), "third");
   EXPECT_EQ(session.CloseFileUser(file), 0);
   ASSERT_EQ(::seteuid(0), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
+// Members of a group that may write the database take turns with it.
+TEST_F(DBContainersTest, GroupsSharePictures) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  constexpr gid_t kGroup = 5000;
+  constexpr uid_t kOwner = 1001;
+  std::string const path = engine.GetPath().StdioPath();
+  std::vector<gid_t> former(static_cast<std::size_t>(::getgroups(0, nullptr)));
+  ASSERT_GE(::getgroups(static_cast<int>(former.size()), former.data()), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_TRUE(::chown(path.c_str(), kOwner, kGroup) == 0 && ::chmod(path.c_str(), 0660) == 0);
+  std::filesystem::permissions(std::filesystem::path(path).parent_path(), std::filesystem::perms::all);
+  ASSERT_EQ(::setgroups(1, &kGroup), 0);
+  HBSerialKey<9> first;
+  for (uid_t const member : {kOwner + 1, kOwner}) {
+    ASSERT_EQ(::seteuid(member), 0);
+    EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    if (member == kOwner) {
+      EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), u"Open"), "first");
+      Delete(first);
+    }
+    first = AddPicture(u"Open", member == kOwner ? "second" : "first", u"photo.jpg");
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_EQ(GetFiles().size(), 1u);
+    ASSERT_EQ(::seteuid(0), 0);
+  }
+  ASSERT_EQ(::setgroups(former.size(), former.data()), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 

@@ -464,8 +464,7 @@ Error ContainerSave::WriteOutside(DBBinaryData& value, QuadChar type, ByteBuffer
         bytes.Reset(new EncryptSwapIStream(data, mPlace->encryptionType, mSecret.data(), mSecret.size()));
     if (error != 0) return error;
   }
-  auto file = std::make_unique<ExternalFile>(mBase.ToUTF8(), where);
-  file->GiveToOwnerOf(mFile.GetResolvedPath().StdioPath());
+  auto file = std::make_unique<ExternalFile>(mBase.ToUTF8(), where, mFile.GetResolvedPath().StdioPath());
   if (Error const error = file->Write(bytes, reference.digest, *mTask); error != 0) return error;
   made.identity = file->GetIdentity();
   file->SetOwner(ContainerStore::Begin(mFileUser).GetOwner(), {mTable, mKey});

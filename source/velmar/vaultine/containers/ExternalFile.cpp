@@ -49,34 +49,77 @@ Error ToError(int number) {
   return number == ENOSPC || number == EDQUOT ? kErrorDiskFull : kErrorCannotStoreFile;
 }
 
+// Those who may write a database. What others may read there is no reason to show them its pictures.
+class Writers {
+public:
+  explicit Writers(std::string const& database) : mAreKnown(::stat(database.c_str(), &mDatabase) == 0) {}
+
+  void Share(int made, mode_t rightsOfGroup) const {
+    constexpr auto kAsItIs = static_cast<uid_t>(-1);
+    if (!mAreKnown) return;
+    bool const hasGroup = (mDatabase.st_mode & S_IWGRP) != 0;
+    gid_t const group = hasGroup ? mDatabase.st_gid : kAsItIs;
+    // Not everybody can give a file away, but to a group of his own.
+    bool const isGiven = ::fchown(made, mDatabase.st_uid, group) == 0 || ::fchown(made, kAsItIs, group) == 0;
+    struct stat info;
+    if (hasGroup && isGiven && ::fstat(made, &info) == 0)
+      static_cast<void>(::fchmod(made, (info.st_mode & 07777) | rightsOfGroup));
+  }
+
+private:
+  struct stat mDatabase = {};
+  bool mAreKnown;
+};
+
+// With its parents. Answers it, or the system's number below 0. None of them is looked for by its path once it is made: somebody may have
+// put a link there, and would be given what it leads to.
+int MakeFolder(std::filesystem::path const& path, Writers const& writers) {
+  int const there = ::open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+  if (there >= 0) return there;
+  if (errno != ENOENT || !path.has_relative_path()) return -errno;
+  if (!path.has_filename()) return MakeFolder(path.parent_path(), writers);
+  int const parent = MakeFolder(path.parent_path(), writers);
+  if (parent < 0) return parent;
+  std::string const name = path.filename();
+  bool const isNew = ::mkdirat(parent, name.c_str(), 0777) == 0;
+  int folder = isNew || errno == EEXIST
+                   ? ::openat(parent, name.c_str(), O_DIRECTORY | O_CLOEXEC | (isNew ? O_NOFOLLOW : O_PATH))
+                   : -1;
+  if (folder < 0) folder = -errno;
+  if (isNew && folder >= 0) writers.Share(folder, S_IRWXG);
+  ::close(parent);
+  return folder;
+}
+
 }  // namespace
 
-ExternalFile::ExternalFile(std::string const& base, std::string const& folder) {
-  std::error_code failed;
-  std::filesystem::create_directories(folder, failed);  // the open tells
-  mFailure = failed.value();
-  mFolder = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+ExternalFile::ExternalFile(std::string const& base, std::string const& folder, std::string const& database) {
+  Writers const writers(database);
+  int const made = MakeFolder(folder, writers);
+  if (made < 0) {
+    mFailure = -made;
+    return;
+  }
+  mFolder = ::openat(made, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  ::close(made);
   if (mFolder < 0) return;
+  std::error_code failed;
   // Somebody may have put a link there that leads elsewhere.
   std::string const place = std::filesystem::read_symlink(GetLink(mFolder), failed).string();
   if (!IsPathBelow(std::filesystem::canonical(base, failed).string(), place)) return;
   mFile = KeepOffStreams(::openat(mFolder, ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
-  if (mFile >= 0) return;
-  mOwnName = "." + UUniqueID::GenerateAsHex(false) + ".new";
-  mFile = KeepOffStreams(::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
-  mFailure = errno;
+  if (mFile < 0) {
+    mOwnName = "." + UUniqueID::GenerateAsHex(false) + ".new";
+    mFile = KeepOffStreams(::openat(mFolder, mOwnName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
+    mFailure = errno;
+  }
+  if (mFile >= 0) writers.Share(mFile, S_IRGRP | S_IWGRP);
 }
 
 ExternalFile::~ExternalFile() {
   if (mFile >= 0) ::close(mFile);
   if (!mOwnName.empty()) ::unlinkat(mFolder, mOwnName.c_str(), 0);
   if (mFolder >= 0) ::close(mFolder);
-}
-
-void ExternalFile::GiveToOwnerOf(std::string const& database) {
-  struct stat info;
-  if (::stat(database.c_str(), &info) == 0)
-    static_cast<void>(::fchown(mFile, info.st_uid, static_cast<gid_t>(-1)));
 }
 
 Error ExternalFile::Write(ByteBuffer const& data, CRC& digest, Task& task) {

@@ -16,13 +16,13 @@ namespace Velmar {
 // never half a file. Where a file system has no such files it has a name of its own meanwhile.
 class ExternalFile {
 public:
-  // In a folder below another one, which is made when it is missing.
-  ExternalFile(std::string const& base, std::string const& folder);
+  // In a folder below another one, which is made when it is missing. Both are there for the owner of the database and for a group that
+  // may write it, whoever has it open: an administrator, or one of the group.
+  ExternalFile(std::string const& base, std::string const& folder, std::string const& database);
   ~ExternalFile();
   ExternalFile(ExternalFile const&) = delete;
   ExternalFile& operator=(ExternalFile const&) = delete;
 
-  void GiveToOwnerOf(std::string const& database);  // an administrator may have it open
   // The digest is that of the bytes in the file. 809: the disk is full; 852: it can't be written; 1: the task was stopped.
   Error Write(ByteBuffer const& data, CRC& digest, Task& task);
   // To the disk, with its name, before something there refers to it.
