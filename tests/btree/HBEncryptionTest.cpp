@@ -355,19 +355,30 @@ TEST_F(HBEncryptionTest, FilesOutliveDisksThatReplaceNoOpenFile) {
 TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
   UniversalPath const plain = folder.Get("plain.jkd12");
   UniversalPath const link = folder.Get("link.jkd12");
-  ASSERT_NO_FATAL_FAILURE(Create(plain));
-  std::filesystem::create_symlink(plain.StdioPath(), link.StdioPath());
+  std::filesystem::create_directory(folder.GetPath() + "/backups");
+  UniversalPath const kept = folder.Get("backups/plain.jkd12");
+  std::filesystem::create_symlink("plain.jkd12", link.StdioPath());
   constexpr std::filesystem::perms kForGroup{0660};  // its members go on working with it
-  std::filesystem::permissions(plain.StdioPath(), kForGroup);
   unistring const passPhrase = kPassPhrase;
-  ASSERT_EQ(HBEncryptionHandler::PrepareFileForEncryption(link), 0);
-  ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(link, nullptr, nullptr, HBEncryptionInfo(), nullptr,
-                                                    HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
-                                                    &passPhrase, nullptr, nullptr, false, 4096, 4096),
-            0);
-  EXPECT_TRUE(std::filesystem::is_symlink(link.StdioPath()));
-  EXPECT_EQ(HBEncryptionInfoFileReader().GetEncryptionType(plain), HBEncryptionInfo::kAES256);
-  EXPECT_EQ(std::filesystem::status(plain.StdioPath()).permissions(), kForGroup);
+  for (UniversalPath const* const backup : {static_cast<UniversalPath const*>(nullptr), &kept}) {
+    SCOPED_TRACE(backup != nullptr);
+    std::filesystem::remove(plain.StdioPath());
+    ASSERT_NO_FATAL_FAILURE(Create(plain));
+    std::filesystem::permissions(plain.StdioPath(), kForGroup);
+    ASSERT_EQ(HBEncryptionHandler::PrepareFileForEncryption(link), 0);
+    ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(link, backup, nullptr, HBEncryptionInfo(), nullptr,
+                                                      HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                      &passPhrase, nullptr, nullptr, false, 4096, 4096),
+              0);
+    EXPECT_TRUE(std::filesystem::is_symlink(link.StdioPath()));
+    EXPECT_EQ(HBEncryptionInfoFileReader().GetEncryptionType(plain), HBEncryptionInfo::kAES256);
+    EXPECT_EQ(std::filesystem::status(plain.StdioPath()).permissions(), kForGroup);
+  }
+  EXPECT_FALSE(std::filesystem::is_symlink(kept.StdioPath()));
+  HBFile former(kept);
+  ASSERT_EQ(former.Open(File::kPermissionReadWrite), 0);
+  EXPECT_FALSE(former.IsEncrypted());
+  EXPECT_EQ(former.Close(), 0);
 }
 
 // It may have in the clear what is encrypted by now.

@@ -228,7 +228,7 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   Error error = former.Open(File::kPermissionRead);
   if (error == 0) error = former.GetEOF(size);
   if (error != 0) return error;
-  UniversalPath const place = destination ? *destination : backup ? source : FindPlace(former);
+  UniversalPath const place = destination ? *destination : FindPlace(former);
   std::uint64_t const room = FreeSpaceOnLocalVol(destination ? source : place);
   if (room <= 2 * static_cast<std::uint64_t>(size)) return kErrorNoRoomToEncrypt;
 
