@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <thread>
 #include <vector>
@@ -116,6 +117,30 @@ TEST_F(KeyStorageTest, TheUserKeyIsMadeOnceAndNeverReplaced) {
   EXPECT_TRUE(DataProtection::Unprotect(sealed, bytes));
   UserKey::Set({});
   EXPECT_FALSE(DataProtection::Unprotect(sealed, bytes));
+}
+
+// A tool of root's with the folders of a service, which has stored something there already or comes later.
+TEST_F(KeyStorageTest, AdministratorsShutNobodyOut) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  constexpr uid_t kService = 65534;
+  unistringSecure text;
+  for (bool const comesLater : {false, true}) {
+    std::string const own = folder.GetPath() + (comesLater ? "/later" : "/first");
+    ASSERT_TRUE(::mkdir(own.c_str(), 0700) == 0 && ::chown(own.c_str(), kService, kService) == 0);
+    ASSERT_EQ(::chmod(folder.GetPath().c_str(), 0755), 0);
+    Directory::SetDirectory(2, Directory(UniversalPath(unistring::FromUTF8(own + "/"))));
+    ASSERT_EQ(::seteuid(kService), 0);
+    if (!comesLater) {
+      EXPECT_EQ(PasswordKeychain::AddOrUpdateEARPassword(4, u"cache", u"first"), 0);
+    }
+    ASSERT_EQ(::seteuid(0), 0);
+    EXPECT_EQ(PasswordKeychain::AddOrUpdateEARPassword(4, u"cache", u"second"), 0);
+    ASSERT_EQ(::seteuid(kService), 0);
+    EXPECT_EQ(PasswordKeychain::LookupEARPassword(4, u"cache", text), 0);
+    EXPECT_EQ(text.Get(), u"second");
+    EXPECT_EQ(PasswordKeychain::AddOrUpdateEARPassword(4, u"cache", u"third"), 0);
+    ASSERT_EQ(::seteuid(0), 0);
+  }
 }
 
 TEST_F(KeyStorageTest, KeychainAndProvider) {

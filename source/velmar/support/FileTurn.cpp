@@ -1,5 +1,6 @@
 #include "support/FileTurn.h"
 
+#include "support/FileOwner.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -17,6 +18,7 @@ Error OpenInTurn(File& file, File::Permission permission) {
 }
 
 FileTurn::FileTurn(UniversalPath const& path) : mFile(path), mError(mFile.Create()) {
+  if (mError == 0) GiveToOwner(path, path);
   if (mError == 0 || mError == kErrorExistsAlready) mError = OpenInTurn(mFile, File::kPermissionExclusive);
 }
 

@@ -9,6 +9,7 @@
 #include "support/Digest.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
+#include "support/FileOwner.h"
 #include "support/FileTurn.h"
 #include "support/Random.h"
 #include "support/Unicode.h"
@@ -131,6 +132,7 @@ Error UserKey::Get(PasswordHash& key) {
   static_cast<void>(file.Close());
   Error error = folder.CreateIfNotExists();
   if (error == 0) error = file.Create(0600);
+  if (error == 0) GiveToOwner(file.GetPath(), file.GetPath());
   if (error == 0 || error == kErrorExistsAlready) error = OpenInTurn(file, File::kPermissionReadWrite);
   // Everything stored rests on this key. So only one that isn't there is made, which another process may have done by now, and a
   // damaged one is kept for whoever can mend it.

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "support/File.h"
+#include "support/FileOwner.h"
 #include "support/Random.h"
 
 namespace Velmar {
@@ -27,6 +28,7 @@ Error ReplaceWholeFile(UniversalPath const& path, std::string_view content, unsi
   std::uint32_t count = 0;
   Error error = file.Create(mode);
   if (error != 0) return error;
+  GiveToOwner(aside, path);
   error = file.Open(File::kPermissionWrite);
   if (error == 0) error = file.Write(content.data(), static_cast<std::uint32_t>(content.size()), 0, count);
   if (error == 0) error = file.Flush(true);
