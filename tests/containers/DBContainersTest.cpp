@@ -891,6 +891,29 @@ TEST_F(DBContainersTest, GroupsSharePictures) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 
+// An administrator has made all that the database needs, and lets nobody put anything beside it.
+TEST_F(DBContainersTest, PicturesNeedNoOtherFileBesideTheDatabase) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  constexpr uid_t kOther = 65534;
+  std::string const path = engine.GetPath().StdioPath();
+  std::string const parent = std::filesystem::path(path).parent_path();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(::mkdir(GetFolder().c_str(), 0700), 0);
+  for (std::string const& each : {path, GetFolder()}) ASSERT_EQ(::chown(each.c_str(), kOther, kOther), 0);
+  ASSERT_EQ(::chmod(parent.c_str(), 0555), 0);
+  ASSERT_EQ(::seteuid(kOther), 0);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  HBSerialKey<9> const row = AddPicture(u"Open", "his");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Open"), "his");
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), std::vector<std::string>());
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(::seteuid(0), 0);
+  ASSERT_EQ(::chmod(parent.c_str(), 0755), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
 // Whoever edits the folders may give that up, and pictures that were put meanwhile would lie where nobody looks.
 TEST_F(DBContainersTest, AFolderThatIsBeingEditedIsWhereItWas) {
   HBSerialKey<9> const former = AddPicture(u"Open", Noise(5000, 1));

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <iterator>
 #include <sstream>
@@ -44,7 +45,8 @@ std::string GetListPath(File const& database) {
 
 bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
   int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600);
-  if (file < 0) return false;
+  // Whoever may not write the folder of his database does without: then a kill leaves files that nobody needs.
+  if (file < 0) return errno == EACCES || errno == EPERM || errno == EROFS;
   bool written = ::write(file, lines.data(), lines.size()) == static_cast<ssize_t>(lines.size());
   if (syncs) written = ::fdatasync(file) == 0 && written;
   ::close(file);

@@ -39,8 +39,8 @@ public:
     Use(Use const&) = delete;
     Use& operator=(Use const&) = delete;
 
-    // Before the file gets that name. False: it could not be noted, and must have none. `repairs`: the entry has another file
-    // until then.
+    // Before the file gets that name. False: it could not be noted, and must have none. Where nobody may put a list beside the database
+    // nothing is noted. `repairs`: the entry has another file until then.
     bool Add(HBSerialKey<5> const& table, HBSerialKey<5> const& entry, std::uint64_t identity,
              std::string const& path, bool repairs);
 
