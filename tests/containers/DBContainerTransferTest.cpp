@@ -1,3 +1,4 @@
+#include "../files/PassPhrase.h"
 #include "Album.h"
 #include "DBContainerTransfer.h"
 #include "DBFile.h"
@@ -128,36 +129,56 @@ TEST_F(DBContainerTransferTest, ACopyGetsFilesOfItsOwn) {
   }
   Files const files = GetFiles();
   ASSERT_EQ(files.size(), 2u);
-  std::filesystem::create_directory(engine.GetPath("Elsewhere").StdioPath());
-  UniversalPath const place = engine.GetPath("Elsewhere/Shop.jkd12");
-  ASSERT_EQ(file->Copy(place), 0);
   UniversalPath const original = engine.GetPath();
-  ASSERT_EQ(session.CloseFileUser(file), 0);
+  PassPhraseAnswer const answer;
+  // Encrypted never, before it gets any, or amid that.
+  for (int const encryptedAt : {-1, 0, 1}) {
+    SCOPED_TRACE(encryptedAt);
+    std::string const elsewhere = "Elsewhere" + std::to_string(encryptedAt);
+    std::filesystem::create_directory(engine.GetPath(elsewhere).StdioPath());
+    UniversalPath const place = engine.GetPath(elsewhere + "/Shop.jkd12");
+    ASSERT_EQ(file->Copy(place), 0);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
 
-  ASSERT_EQ(session.OpenFileUser(file, place), 0);
-  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Secure"), "none");
-  DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
-  folders.SetPathToOriginal(original);
-  folders.SetCopyMode(DBBaseDirectoryCatalog::kToDestination);
-  // Whoever was interrupted begins anew.
-  for (char16_t const* const name : {u"Secure", u"Open", u"Secure", u"Open"}) {
-    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), photo);
-    EXPECT_EQ(Transfer(row, name, DBBaseDirectoryCatalog::kToDestination).GetResult(), Result::kSuccess);
+    // Whoever was interrupted begins anew.
+    for (int const opening : {0, 1}) {
+      if (opening == encryptedAt) {
+        ASSERT_EQ(EncryptFile(place), 0);
+      }
+      ASSERT_EQ(session.OpenFileUser(file, place), 0);
+      if (opening == 0) {
+        EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Secure"), "none");
+      }
+      DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
+      folders.SetPathToOriginal(original);
+      folders.SetCopyMode(DBBaseDirectoryCatalog::kToDestination);
+      for (char16_t const* const name : {u"Secure", u"Open", u"Secure", u"Open"}) {
+        EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), photo);
+        EXPECT_EQ(Transfer(row, name, DBBaseDirectoryCatalog::kToDestination).GetResult(), Result::kSuccess);
+      }
+      folders.SetCopyMode(DBBaseDirectoryCatalog::kNoCopy);
+      EXPECT_EQ(GetCounts(), "1 1");
+      EXPECT_EQ(GetFiles(), files);  // the original's
+      if (opening == 0) {
+        ASSERT_EQ(session.CloseFileUser(file), 0);
+      }
+    }
+    std::filesystem::rename(GetFolder(), GetFolder() + ".away");
+    for (char16_t const* const name : {u"Secure", u"Open"})
+      EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), photo);
+    auto const countFiles = [&] {
+      std::filesystem::recursive_directory_iterator const all(
+          engine.GetPath(elsewhere + "/Shop").StdioPath());
+      return std::count_if(begin(all), end(all), [](auto const& entry) { return entry.is_regular_file(); });
+    };
+    EXPECT_EQ(countFiles(), 2);
+    Delete(row);
+    EXPECT_EQ(GetCounts(), "");
+    EXPECT_EQ(countFiles(), 0);
+    std::filesystem::rename(GetFolder() + ".away", GetFolder());
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, original), 0);
   }
-  folders.SetCopyMode(DBBaseDirectoryCatalog::kNoCopy);
-  EXPECT_EQ(GetCounts(), "1 1");
-  EXPECT_EQ(GetFiles(), files);  // the original's
-  std::filesystem::rename(GetFolder(), GetFolder() + ".away");
-  for (char16_t const* const name : {u"Secure", u"Open"})
-    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), name), photo);
-  auto const countFiles = [&] {
-    std::filesystem::recursive_directory_iterator const all(engine.GetPath("Elsewhere/Shop").StdioPath());
-    return std::count_if(begin(all), end(all), [](auto const& entry) { return entry.is_regular_file(); });
-  };
-  EXPECT_EQ(countFiles(), 2);
-  Delete(row);
-  EXPECT_EQ(GetCounts(), "");
-  EXPECT_EQ(countFiles(), 0);
 }
 
 TEST_F(DBContainerTransferTest, ACopyTakesInWhatTextsName) {

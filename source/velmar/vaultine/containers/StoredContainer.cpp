@@ -17,6 +17,7 @@
 #include "support/File.h"
 #include "support/FileBelow.h"
 #include "vaultine/containers/ExternalFile.h"
+#include "vaultine/containers/OutsideList.h"
 #include "vaultine/containers/StoredStream.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/CollectedBytes.h"
@@ -72,9 +73,12 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
     : StoredContainer(std::move(uses), entry) {
   if (mIsHosted || !mSmall.contains(QuadChar::kType_REMO)) return;
   // A copy that is getting files of its own has the first of them already, while the others are the original's.
-  bool const isAtCopy =
-      fileUser.GetBaseDirectoryCatalog().GetCopyMode() == DBBaseDirectoryCatalog::kToDestination &&
-      mOwner == ExternalFile::GetIdentity(fileUser.GetMainFile()->GetPath().StdioPath());
+  bool isAtCopy = false;
+  if (fileUser.GetBaseDirectoryCatalog().GetCopyMode() == DBBaseDirectoryCatalog::kToDestination) {
+    isAtCopy = mOwner == (mUses->hasCompanion
+                              ? static_cast<OutsideList&>(*mUses->companion).GetOwner()
+                              : ExternalFile::GetIdentity(fileUser.GetMainFile()->GetPath().StdioPath()));
+  }
   if (FindBase(fileUser, mPlace, mBase, isAtCopy) != 0) mBase.clear();  // as it was when the files were made
 }
 
