@@ -917,6 +917,40 @@ TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoes) {
   EXPECT_EQ(values, "2 B2 C2 Ann ");
 }
 
+// Or a key that nobody else has, from the beginning.
+TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoesThatHasMadeItsKey) {
+  constexpr std::uint32_t kOnce = DBField::kEnterCalculation;
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  Table const tours = AddTable(schema, u"Tours",
+                               {{u"Key", kDataText, kOnce, DBField::kUnique, u"Get ( UUID )"},
+                                {u"Title", kDataText, kOnce, 0, u"\"UUID\""}});
+  AddTo(schema, tours, {{u"Sign", kDataText, 0, 0, u"\"T\" & Key"}});
+  Table const stops = AddTable(schema, u"Stops", {{u"Tour", kDataText}});
+  Table const signs = AddTable(schema, u"Signs", {{u"Tour", kDataText}});
+  Relate(schema, tours, stops, {{u"Key", u"Tour"}});
+  Relate(schema, tours, signs, {{u"Sign", u"Tour"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const alps = Add(tours, {{u"Title", u"Alps"}});
+  for (auto const& [table, by] : {std::pair(stops, u"Key"), {signs, u"Sign"}}) {
+    SetOption(tours, table, DBRelation::kCascadeDeletes);
+    Add(table, {{u"Tour", unistring::FromUTF8(Read(tours, alps, by))}});
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  DBRecordCursor const tour(*second, tours.base, HBSerialKey<9>(alps));
+  DBTransaction transaction;
+  DBRecordCursor copy(*second, tours.base);
+  ASSERT_EQ(copy.Create(transaction, &tour), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::string const key = Get(copy, tours, u"Key");
+  EXPECT_EQ(Get(copy, tours, u"Title") + Get(copy, tours, u"Sign"), "AlpsT" + key);
+  EXPECT_EQ(key.size(), Read(tours, alps, u"Key").size());
+  ASSERT_EQ(copy.Delete(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Count(stops) + Count(signs), 2);
+}
+
 // Whoever deletes waits for the other's order, and gets it when it is somebody else's.
 TEST_F(DBRelatedRecordsTest, RecordsThatChangeHandsMeanwhileStay) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);

@@ -148,7 +148,7 @@ public:
                           DBField const& field, InteractiveErrorHandler* handler = nullptr,
                           bool validate = true) = 0;
   // A new row, behind its own in the set or at the end, with the values of a source of the same table but for what fields enter themselves.
-  // Formulas leave what the source has there, such as a key of Get(UUID), unless they replace it.
+  // Formulas leave what the source has there, unless they replace it, or make a key by Get(UUID): each row has another one.
   virtual DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr,
                          bool atEnd = false) = 0;
   // From its row on, in the order of the set.

@@ -16,6 +16,10 @@ namespace Velmar {
 
 namespace {
 
+// Of Get; see DBOpcodes.cpp.
+constexpr std::uint16_t kUUID = 1101;
+constexpr std::uint16_t kUUIDNumber = 1122;
+
 template <class T>
 bool AddOnce(std::vector<T>& list, T const& item) {
   bool const isNew = std::find(list.begin(), list.end(), item) == list.end();
@@ -96,6 +100,11 @@ void DBFieldSources::Follow(DBFileUser& names, std::string_view polish, Calls& c
       case DBCalc::kDBGetVarRepOp:
         mFindsByName = true;
         return true;
+      case DBCalc::kGetOp: {
+        auto const selector = node.Get<std::uint16_t>();
+        mMakesId = mMakesId || selector == kUUID || selector == kUUIDNumber;
+        return true;
+      }
       case DBCalc::kDBSetVariableOp:
         if (DBCalc const* const name = GetNewVariable(node)) AddOnce(calls.assigned, name->Get<unistring>());
         return true;

@@ -18,6 +18,8 @@ public:
   DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
   // Whether it may be another one when somebody sets a variable.
   bool MayReadVariables();
+  // Whether the formula makes an id that nobody else has, by Get(UUID).
+  bool MakesId() const noexcept { return mMakesId; }
 
 protected:
   void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field);
@@ -27,6 +29,7 @@ protected:
   std::vector<std::pair<DBFileUser*, DBFieldSpec>> mFields;
   std::vector<std::pair<DBFileUser*, unistring>> mVariables;
   bool mFindsByName = false;
+  bool mMakesId = false;
 
 private:
   struct Calls;

@@ -15,6 +15,7 @@
 #include "DBUserAccount.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
+#include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -53,6 +54,14 @@ bool IsTakenAsItIs(DBData const& value, DBField const& field, DBDataType type) {
   if (type != kDataNumber) return true;
   bool const isNumber = value.IsTyped(type) && value.GetAsNumber().LastParsingResults() == FixPt::kNumber;
   return isNumber || field.GetFieldDefinition().validation == 0;
+}
+
+// Whether each new record gets a key by it that no other one has.
+bool IsEnteredAsId(DBField const& field) {
+  if (!field.HasOptions(DBField::kEnterCalculation) || field.HasOptions(DBField::kReplaceExisting))
+    return false;
+  DBCalcFormula const* const formula = field.GetCalculationCode(DBField::kEntryFormula);
+  return formula && DBFieldSources(field.GetFileUser(), *formula).MakesId();
 }
 
 // Who uses a temporary table may give its records ids of his own, in any order.
@@ -360,7 +369,7 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
   HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
   std::set<std::pair<HBKey<10>, HBSerialKey<5>>> missing;  // with the entry of a container
-  std::set<HBSerialKey<5>> numbers;                        // that stay with the original
+  std::set<HBSerialKey<5>> numbers;                        // and ids that stay with the original
   bool isOutdated = false;
   // Somebody may have deleted what the source had. What it still names when it is read anew is lost.
   auto const isLost = [&](HBKey<10> const& value, HBSerialKey<5> const& entry) {
@@ -371,13 +380,17 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   auto const copy = [&](DBRowValues const& values, HBFile* file, HBKey<30> const& sourcePath) {
     bool const getsNumbers =
         !static_cast<DBTransaction::Table&>(mWorking->rows).transaction.AreDependenciesDeferred();
+    auto const entersId = [&](HBSerialKey<5> const& key) {
+      return IsAutoEntryEnabled() && IsAutoEntryEnabled(&key);
+    };
     for (DBRowValues::Value const value : values) {
       HBKey<10> const key = value.GetKey();
       if (key == KModCount) continue;
       DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
       if (field.HasOptions(DBField::kUnmodifiable)) continue;
-      // The commit enters another one. Until then all that belongs to the original would belong to the copy, too.
-      if (getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit) && key == field.GetKey()) {
+      // Another one is entered, a number with the commit. Until then all that belongs to the original would belong to the copy, too.
+      if (getsNumbers && key == field.GetKey() &&
+          (field.HasOptions(DBField::kEnterSerialOnCommit) || (entersId(key) && IsEnteredAsId(field)))) {
         numbers.emplace(key);
         continue;
       }
