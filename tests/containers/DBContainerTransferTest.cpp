@@ -60,6 +60,30 @@ TEST_F(DBContainerTransferTest, OldRecordsFollowTheirField) {
   }
 }
 
+// But what is calculated of its picture follows.
+TEST_F(DBContainerTransferTest, NobodyHasChangedARecordThatIsMoved) {
+  AddFields({{u"Changed", kDataText, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModifierAccount},
+             {u"Came", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"If ( IsEmpty ( Inside ) ; \"\" ; Get ( UUID ) )"},
+             {u"Place", kDataText, 0, 0, u"GetContainerAttribute ( Inside ; \"externalFiles\" )"}});
+  DBRecordCursor order(*file, orders, AddPicture(u"Inside", Noise(5000, 1)));
+  {
+    DBTransaction transaction;
+    HBTempPosition nothing(file->GetTempFile());
+    order.DeferDependencies(transaction, nothing, false);
+    ASSERT_EQ(Put(order, transaction, u"Changed", u"Ann"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    order.ResetDependencies();
+  }
+  std::string const came = Get(order, u"Came");
+  EXPECT_EQ(Get(order, u"Changed") + Get(order, u"Place"), "Ann");
+  SetStorage(u"Inside", DBField::kRemoteContainer);
+  EXPECT_EQ(Transfer(order.GetRowKey(), u"Inside").GetResult(), Result::kSuccess);
+  EXPECT_EQ(Get(order, u"Changed"), "Ann");
+  EXPECT_EQ(Get(order, u"Came"), came);
+  EXPECT_NE(Get(order, u"Place"), "");
+}
+
 TEST_F(DBContainerTransferTest, RecordsThatLackWhatIsRequiredByNowFollow) {
   HBSerialKey<9> const row = AddPicture(u"Inside", Noise(5000, 1));
   SetStorage(u"Inside", DBField::kRemoteContainer);

@@ -276,6 +276,8 @@ TEST_F(DistantPicturesTest, HaveThumbnails) {
 }
 
 TEST_F(DistantPicturesTest, AreVerifiedMovedAndPlayedByTheHost) {
+  AddFields({{u"Came", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"If ( IsEmpty ( Inside ) ; \"\" ; Get ( UUID ) )"}});
   ASSERT_EQ(Change(*file, u"Open", "open"), 0);
   ASSERT_EQ(Change(*file, u"Inside", "inside"), 0);
   EXPECT_EQ(Get(u"Open").VerifyRemoteContainer(true), 0);
@@ -312,11 +314,14 @@ TEST_F(DistantPicturesTest, AreVerifiedMovedAndPlayedByTheHost) {
   DBRecordCursor order(*guest.file, orders, HBSerialKey<9>(1));
   DBField const field = FieldOf(order, u"Inside");
   DBFieldSpec const spec(orders, field.GetKey());
+  std::string const came = Shop::Get(order, u"Came");
   DBContainerTransfer::TransferContainer(order, spec, field, log);
   EXPECT_EQ(log.GetResult(), TransferLogUpdate::kSuccess) << log.GetError().GetCode();
   EXPECT_EQ(GetFiles().size(), 2u);
   EXPECT_EQ(Get(u"Inside").GetRCType(), DBBinaryData::kSecureStorage);
   EXPECT_EQ(Look(*guest.file, u"Inside"), "inside");
+  EXPECT_EQ(Shop::Get(order, u"Came"), came);
+  EXPECT_NE(came, "");
 }
 
 // A table's own picture, which no record has.

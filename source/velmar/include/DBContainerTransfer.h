@@ -54,7 +54,7 @@ private:
 };
 
 // After a field has got another storage, its records keep their pictures where they are. This brings one of them to where the
-// field wants it now, in a transaction of its own.
+// field wants it now, in a transaction of its own. Nobody has changed the record, and so nothing is entered with that.
 //
 // A copy of a database names the original's files. With a mode, and the path of the original in the copy's catalog of folders,
 // it gets containers of its own: kToDestination leaves them to their folders, which lie beside the copy; kFromOriginal is for

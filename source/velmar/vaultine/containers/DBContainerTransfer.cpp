@@ -3,6 +3,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBRecordCursor.h"
+#include "DBTempPosition.h"
 #include "DBTransaction.h"
 #include "vaultine/containers/ContainerSave.h"
 #include "vaultine/values/DBHostContainers.h"
@@ -38,7 +39,7 @@ bool LoadNamedFile(DBData const& value, DBFileUser const& fileUser, DBBinaryData
 
 class Transfer {
 public:
-  Transfer(DBRecordCursor& cursor, DBFieldSpec const& spec, DBField const& field, unistring const& path,
+  Transfer(DBRecordCursor const& cursor, DBFieldSpec const& spec, DBField const& field, unistring const& path,
            Mode mode)
       : mCursor(cursor), mSpec(spec), mField(field), mPath(path), mMode(mode) {}
 
@@ -46,6 +47,9 @@ public:
     DBFile const* const file = mField.GetFileUser().GetMainFile();
     if (!file) return log.LogError(kErrorFileClosed, TransferLogUpdate::kFindingFile);
     DBTransaction transaction;
+    // What is calculated follows. But nobody has changed the record: nothing is entered, such as the time of that.
+    HBTempPosition nothing(mCursor.GetRecordFileUser().GetTempFile());
+    static_cast<void>(mCursor.DeferDependencies(transaction, nothing, false));
     if (DBError const error = mCursor.OpenRow(transaction); error != 0)
       return log.LogError(error, TransferLogUpdate::kOpeningRecord);
     DBData value;
@@ -99,7 +103,7 @@ private:
     return error;
   }
 
-  DBRecordCursor& mCursor;
+  DBRecordCursor mCursor;  // another one: its application may want what its own changes to be followed
   DBFieldSpec const& mSpec;
   DBField const& mField;
   unistring const& mPath;
