@@ -850,6 +850,38 @@ TEST_F(DBRecordCursorTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {
   EXPECT_EQ(numbers, "1,2,500,4,");
 }
 
+// Also when an import enters the rest, and asks for that again.
+TEST_F(DBRecordCursorTest, ImportedNumbersStayWhereTheImportWouldEnterThem) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique},
+             {u"Code", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"\"A\" & Id"}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ImportQuantities(order, transaction, true);
+  std::string numbers;
+  for (char16_t const* const given : {u"1", u"", u"500"}) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Id", given), 0);
+    order.DoDeferredDependencies(transaction);
+    numbers += Get(order, u"Id") + "," + Get(order, u"Code") + ",";
+  }
+  EXPECT_EQ(numbers, "1,A1,2,A2,500,A500,");
+  order.Set(HBSerialKey<9>(2));
+  order.DoDeferredDependencies(transaction);
+  EXPECT_EQ(Get(order, u"Id"), "2");
+  ASSERT_EQ(transaction.Commit(), 0);
+
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Id", u"600"), 0);
+    order.DoDeferredDependencies(transaction);
+  }
+  EXPECT_EQ(transaction.Commit(), kErrorNotUnique);
+  ASSERT_EQ(Put(order, transaction, u"Id", u"700"), 0);
+  order.DoDeferredDependencies(transaction);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Id"), "700");
+}
+
 // An import of several parts, and then its user goes on with the same transaction.
 TEST_F(DBRecordCursorTest, RecordsBehindAnImportGetTheirNumbers) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
@@ -887,18 +919,21 @@ TEST_F(DBRecordCursorTest, CommitsDoWhatAnImportCouldNot) {
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
   ImportQuantities(order, transaction, true);
-  ASSERT_EQ(order.Create(transaction), 0);
-  ASSERT_EQ(Put(order, transaction, u"Price", u"2"), 0);
-  ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
   HBKey<30> field;
   field.Concat(orders, KCatalog, KItems, HBSerialKey<5>(FieldOf(order, u"Id").GetKey()));
   DBLock edit(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, field), kDBLockW);
-  ASSERT_EQ(edit.Lock(0), 0);
-  order.DoDeferredDependencies(transaction);
-  EXPECT_EQ(transaction.Commit(), kErrorSchemaInUse);
-  ASSERT_EQ(edit.Unlock(0), 0);
-  EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Get(order, u"Id") + " " + Get(order, u"Total"), "1 10");
+  for (auto const& [given, expected] : {std::pair(u"", "1 10"), {u"7", "7 10"}}) {
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Id", given), 0);
+    ASSERT_EQ(Put(order, transaction, u"Price", u"2"), 0);
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+    ASSERT_EQ(edit.Lock(0), 0);
+    order.DoDeferredDependencies(transaction);
+    EXPECT_EQ(transaction.Commit(), kErrorSchemaInUse);
+    ASSERT_EQ(edit.Unlock(0), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(order, u"Id") + " " + Get(order, u"Total"), expected);
+  }
 }
 
 TEST_F(DBRecordCursorTest, NoRecordIsStoredWithoutItsNumber) {

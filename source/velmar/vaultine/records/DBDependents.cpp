@@ -109,6 +109,7 @@ private:
   DBError EvalImportedReps(Dependent const& dependent);
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
+  bool HasValue(DBFieldSpec const& spec, DBField const& field);
   DBError EnterSerial(DBField const& field, bool& entered);
   DBError EnterVariable(DBField const& field, bool& entered);
   void EnterCalculation(DBField const& field);
@@ -630,10 +631,12 @@ DBError DBDependents::Entry::Enter(DBField const& field) {
     }
   } else if (mFlags & kOnModify) {
     if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
-      bool const isKept = mFlags & kKeepNumbers &&
-                          mRecord->GetData(mValue, mSpec, field, DBData::kPresenceOnly) != kErrorEmpty;
-      if (isKept) return 0;
+      bool const isKept = mFlags & kKeepNumbers && HasValue(mSpec, field);
+      // Whoever imports 1, 2 and 3 goes on with 4. For one that was typed that is done.
+      bool const isImport = mFlags & kAllRepetitions;
+      if (isKept && !isImport) return 0;
       error = EnterSerial(field, entered);
+      if (isKept) return error;
     } else if (field.HasOptions(DBField::kEnterVariable) &&
                field.GetEntryVariable() >= DBField::kModificationDate) {
       error = EnterVariable(field, entered);
@@ -650,6 +653,10 @@ DBError DBDependents::Entry::Enter(DBField const& field) {
   }
   if (field.HasOptions(DBField::kEnterCalculation)) EnterCalculation(field);
   return error;
+}
+
+bool DBDependents::Entry::HasValue(DBFieldSpec const& spec, DBField const& field) {
+  return mRecord->GetData(mValue, spec, field, DBData::kPresenceOnly) != kErrorEmpty;
 }
 
 // Once for each record, in the transaction that makes it.
@@ -674,17 +681,14 @@ DBError DBDependents::Entry::EnterVariable(DBField const& field, bool& entered) 
 }
 
 void DBDependents::Entry::EnterCalculation(DBField const& field) {
-  auto const hasValue = [&](DBFieldSpec const& spec) {
-    return mRecord->GetData(mValue, spec, field, DBData::kPresenceOnly) != kErrorEmpty;
-  };
-  bool const isKept = !field.HasOptions(DBField::kReplaceExisting) && hasValue(mSpec);
+  bool const isKept = !field.HasOptions(DBField::kReplaceExisting) && HasValue(mSpec, field);
   if (isKept) {
     if (!mHasMoreRepetitions || field.HasOptions(DBField::kLookup)) return;
     // The formula may take long, or count something. It is evaluated only where it may have a value for an empty one behind this.
     mHasMoreRepetitions = UsesAny(field, [](DBField const& used) { return used.GetMaxRepetitions() > 1; });
     DBFieldSpec next = mSpec;
     next.SetRepetition(static_cast<std::int16_t>(mSpec.GetRepetition() + 1));
-    if (!mHasMoreRepetitions || hasValue(next)) return;
+    if (!mHasMoreRepetitions || HasValue(next, field)) return;
   }
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;

@@ -109,11 +109,14 @@ bool DBRecordCursor::DeferDependencies(DBTransaction& transaction, HBPosition& f
 // Nobody is told here: what can't be done now the commit tries again, and tells why not.
 void DBRecordCursor::DoDeferredDependencies(DBTransaction& transaction) const {
   if (!mDeferred) return;
-  DBError error = mDeferred->Eval(transaction, DBDependents::kOnModify);
+  DBHeldRow const* const before = transaction.Find(*this);
+  unsigned const keeps = before && before->hasNumbers ? DBDependents::kKeepNumbers : 0u;
+  DBError error = mDeferred->Eval(transaction, DBDependents::kOnModify | keeps);
   if (!mDeferred) return;  // whoever heard of it has taken the cursor elsewhere
   if (!mFileUser->HasFile()) error = mFileUser->WhyClosed();
   DBHeldRow* const held = transaction.Find(*this);
   if (!held) return;
+  if (error == 0) held->hasNumbers = held->state == DBTransaction::kNew;
   auto& table = static_cast<DBTransaction::Table&>(held->rows);
   table.unfollowed.erase(held->row);
   table.unfinished.erase(held->row);
@@ -764,10 +767,11 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   here.GoBack();
   if (refusal != 0) return refusal;
   // The commit leaves a number that somebody gives a new record. As with those that are entered at once, who gives 1, 2 and 3 goes on with 4.
-  bool const isNumbered = definition.options & DBField::kEnterSerialOnCommit && !isGlobal && !mDeferred &&
+  // What enters the rest of an import sees to that.
+  bool const isNumbered = definition.options & DBField::kEnterSerialOnCommit && !isGlobal &&
                           !HasAccessFlag(kEvaluatingDependents) && !value.IsEmpty() &&
                           transaction.GetRowState(*this) == DBTransaction::kNew;
-  if (unistring passed; isNumbered) {
+  if (unistring passed; isNumbered && !mDeferred) {
     if (DBError const error = field.GenerateSerialValue(passed); error != 0) return error;
   }
   // Who was asked may have taken long, and looked at the record when its file had closed, or given it up.

@@ -687,7 +687,8 @@ DBError DBTransaction::File::FinishImport(DBTransaction& transaction) {
       auto& [cursor, changed] = next->second;
       DBHeldRow const* const held = table.Find(next->first);
       if (!held || held->state == kDeleted) continue;
-      DBError const error = DBTempDependents(cursor, changed).Eval(transaction, DBDependents::kOnModify);
+      unsigned const flags = DBDependents::kOnModify | (held->hasNumbers ? DBDependents::kKeepNumbers : 0u);
+      DBError const error = DBTempDependents(cursor, changed).Eval(transaction, flags);
       if (!fileUser->HasFile()) return fileUser->WhyClosed();
       if (error != 0) return error;
     }
@@ -734,7 +735,7 @@ DBError DBTransaction::File::Finish(DBTransaction& transaction) {
       if (!fileUser->HasFile()) return fileUser->WhyClosed();  // and nothing may have been entered
       if (error != 0) return error;
       held.isEntered = true;
-      held.hasNumbers = entersData && held.state == kNew;
+      if (entersData) held.hasNumbers = held.state == kNew;
     }
   }
   return 0;
