@@ -1247,6 +1247,127 @@ TEST_F(DBRelatedRecordsTest, LookupsTakeThePriceOfTheDayAndKeepIt) {
   EXPECT_EQ(Read(items, item, u"Cost"), "4");
 }
 
+// Whatever else of the record is changed, and also where its match field may be another one with each commit.
+TEST_F(DBRelatedRecordsTest, PricesAndTypedValuesStayUntilTheirMatchFieldChanges) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  struct {
+    char16_t const* name;
+    Field match;
+    char const* before;
+    char const* tag;    // that is left of a typed one
+    char const* after;  // of another choice
+  } const cases[] = {
+      {u"Followed", {u"Match", kDataText, 0, 0, u"Choice & \"\""}, "Pen", "typed", "8,xInk"},
+      {u"Stored", {u"Match", kDataText, 0, 0, u"GetField ( \"Choice\" )"}, "Pen", "typed", "8,xInk"},
+      // Which may be that of another record.
+      {u"Read",
+       {u"Match", kDataText, DBField::kUnstored, 0, u"GetField ( \"Choice\" )"},
+       "Pen",
+       "xPen",
+       "8,xInk"},
+      {u"Entered", {u"Match", kDataText, kEntered, 0, u"GetField ( \"Choice\" )"}, "Pen", "typed", "8,xInk"},
+      {u"Numbered", {u"Match", kDataNumber, DBField::kEnterSerialOnCommit}, "1", "typed", "7,typed"}};
+  for (char16_t const* const what : {u"Ink", u"Pen", u"1"}) Add(prices, {{u"What", what}, {u"Price", u"8"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  for (auto const& [name, match, before, tag, after] : cases) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    Table lines;
+    {
+      DBSchema schema(*file);
+      ASSERT_EQ(schema.Open(), 0);
+      lines = AddTable(schema, name, {{u"Choice", kDataText}, {u"Memo", kDataText}});
+      AddTo(schema, lines, {match, {u"Paid", kDataNumber}});
+      AddTo(schema, lines, {{u"Tag", kDataText, kEntered, 0, u"\"x\" & Match"}});
+      Table const offers = AddOccurrence(schema, prices, (unistring(name) + u"Offers").c_str());
+      Relate(schema, lines, offers, {{u"Match", u"What"}});
+      LookUp(schema, lines, u"Paid", offers, u"Price");
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    other.ProcessNotifications();
+    std::uint64_t const line = Add(lines, {{u"Choice", u"Pen"}});
+    auto const read = [&] { return Read(lines, line, u"Paid") + "," + Read(lines, line, u"Tag"); };
+    EXPECT_EQ(read(), "8,x" + std::string(before));
+    for (std::uint64_t const row : {2, 3}) Change(*file, prices, row, {{u"Price", u"9"}});
+    Change(*second, lines, line, {{u"Tag", u"typed"}});
+    EXPECT_EQ(read(), "8," + std::string(tag));
+    Change(*second, lines, line, {{u"Paid", u"7"}});
+    Change(*second, lines, line, {{u"Memo", u"late"}});
+    EXPECT_EQ(read(), "7," + std::string(tag));
+    Change(*second, lines, line, {{u"Choice", u"Ink"}});
+    EXPECT_EQ(read(), after);
+    for (std::uint64_t const row : {2, 3}) Change(*file, prices, row, {{u"Price", u"8"}});
+  }
+}
+
+// Nor is anything looked up for a copy whose match field is that of its original, whatever new records begin with.
+TEST_F(DBRelatedRecordsTest, CopiesHaveThePriceOfTheirOriginalUntilTheirMatchFieldChanges) {
+  struct {
+    char16_t const* name;
+    Field match;
+    char const* price;
+  } const cases[] = {{u"Typed", {u"Match", kDataText}, "7"},
+                     {u"Once", {u"Match", kDataText, DBField::kEnterCalculation, 0, u"\"Pen\""}, "7"},
+                     {u"Constant", {u"Match", kDataText, DBField::kEnterConstant}, "7"},
+                     {u"Numbered", {u"Match", kDataNumber, DBField::kEnterSerial}, "8"}};
+  for (char16_t const* const what : {u"Pen", u"1", u"2"}) Add(prices, {{u"What", what}, {u"Price", u"8"}});
+  for (auto const& [name, match, price] : cases) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    Table lines;
+    {
+      DBSchema schema(*file);
+      ASSERT_EQ(schema.Open(), 0);
+      lines = AddTable(schema, name, {match, {u"Paid", kDataNumber}});
+      DBFieldCatalog& fields = schema.GetFieldCatalog(lines.base);
+      DBField field(fields, FieldKey(fields, u"Match"));
+      ASSERT_EQ(field.Open(), 0);
+      field.SetEntryConstant(u"Pen");
+      ASSERT_EQ(field.Commit(), 0);
+      Table const offers = AddOccurrence(schema, prices, (unistring(name) + u"Offers").c_str());
+      Relate(schema, lines, offers, {{u"Match", u"What"}});
+      LookUp(schema, lines, u"Paid", offers, u"Price");
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    DBRecordCursor const line(*file, lines.base, HBSerialKey<9>(Add(lines, {{u"Paid", u"7"}})));
+    DBTransaction transaction;
+    DBRecordCursor copy(*file, lines.base);
+    ASSERT_EQ(copy.Create(transaction, &line), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(copy, lines, u"Paid"), price);
+  }
+}
+
+// Which they find by a number that never changes, be it by way of a calculation.
+TEST_F(DBRelatedRecordsTest, TotalsOfOtherRecordsFollowWithEachCommit) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  Table bills;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    bills = AddTable(
+        schema, u"Bills",
+        {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Memo", kDataText}, {u"Tax", kDataNumber}});
+    Relate(schema, bills, items, {{u"Id", u"Sale"}});
+    AddTo(schema, bills, {{u"Now", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Price )"}});
+    AddTo(schema, bills,
+          {{u"Total", kDataNumber, kEntered, 0, u"Sum ( Items::Price )"},
+           {u"Twice", kDataNumber, kEntered, 0, u"2 * Now"}});
+    AddTo(schema, bills, {{u"Half", kDataNumber, kEntered, 0, u"Total / 2"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const bill = Add(bills, {});
+  auto const read = [&] {
+    Change(*file, bills, bill, {{u"Memo", u"seen"}});
+    return Read(bills, bill, u"Total") + "," + Read(bills, bill, u"Twice") + "," + Read(bills, bill, u"Half");
+  };
+  Add(items, {{u"Sale", u"1"}, {u"Price", u"10"}});
+  EXPECT_EQ(read(), "10,20,5");
+  Change(*file, bills, bill, {{u"Half", u"3"}});
+  EXPECT_EQ(read(), "10,20,3") << "typed";
+  Add(items, {{u"Sale", u"1"}, {u"Price", u"4"}});
+  EXPECT_EQ(read(), "14,28,7");
+}
+
 TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
   Table parcels, rates;
   {
