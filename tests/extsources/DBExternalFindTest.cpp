@@ -256,8 +256,8 @@ TEST_F(DBExternalFindTest, FindsPartsOfTimeStamps) {
   }
 }
 
-// There such a column is no text: it has no collation, and compares with nothing else.
-TEST_F(DBExternalFindTest, AsksSQLServerForIdentifiers) {
+// There such columns are no texts: they have no collation, and compare with nothing else.
+TEST_F(DBExternalFindTest, AsksSQLServerForIdentifiersAndTimesOfZones) {
   QNODBC::AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);
   SetReference(u"\"anna\"", u"\"\"", u"scripted");
   ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
@@ -265,35 +265,56 @@ TEST_F(DBExternalFindTest, AsksSQLServerForIdentifiers) {
   columns.columns.resize(13);
   columns.rows = {
       {u"", u"", u"", u"id", u"4", u"int", u"10", u"", u"0", u"", u"0", u"", u"NULL"},
-      {u"", u"", u"", u"guid", u"-11", u"uniqueidentifier", u"36", u"", u"0", u"", u"1", u"", u"NULL"}};
+      {u"", u"", u"", u"guid", u"-11", u"uniqueidentifier", u"36", u"", u"0", u"", u"1", u"", u"NULL"},
+      {u"", u"", u"", u"seen", u"-155", u"datetimeoffset", u"34", u"", u"7", u"", u"1", u"", u"NULL"}};
   system.SetAnswer(u"Columns(", columns);
   ScriptedSystem::Answer keys;
   keys.columns.resize(6);
   keys.rows = {{u"", u"", u"", u"id", u"1", u""}};
   system.SetAnswer(u"PrimaryKeys(", keys);
   system.SetAnswer(u"SELECT COUNT", {.columns = {{u"n", 4}}, .rows = {{u"1"}}});
-  system.SetAnswer(u"SELECT id,guid", {.columns = {{u"id", 4}, {u"guid"}}, .rows = {}});
+  system.SetAnswer(u"SELECT id,guid", {.columns = {{u"id", 4}, {u"guid"}, {u"seen"}}, .rows = {}});
   ASSERT_EQ(Source().Connect(), 0);
   HBSerialKey<5> const table = Import(u"t", ODBCTableIdentity(reference, {}, {}, u"t"));
   DBTableProxy& proxy = file->GetTableProxy(table);
-  HBSerialKey<5> const guid(proxy.GetFieldCatalog().GetKeyByName(u"guid"));
   auto const getCondition = [&] {
     std::string const last = system.TakeCalls().back();
     return last.substr(std::min(last.find(" WHERE "), last.size()));
   };
-  for (auto const& [criterion, condition] :
-       {std::pair(u"=", " WHERE guid IS NULL"),
-        {u"==6f96",
-         " WHERE (CAST(guid AS char(36)) COLLATE Latin1_General_CI_AI LIKE '6f96%' OR "
-         "CAST(guid AS char(36)) COLLATE Latin1_General_BIN LIKE '%[^ -~]%')"}}) {
-    EXPECT_EQ(Find(table, u"guid", criterion), "#401");
-    EXPECT_EQ(getCondition(), condition);
+  struct {
+    char16_t const* field;
+    char16_t const* criterion;
+    char const* condition;
+  } const finds[] = {{u"guid", u"=", " WHERE guid IS NULL"},
+                     {u"guid", u"==6f96",
+                      " WHERE (CAST(guid AS char(36)) COLLATE Latin1_General_CI_AI LIKE '6f96%' OR "
+                      "CAST(guid AS char(36)) COLLATE Latin1_General_BIN LIKE '%[^ -~]%')"},
+                     {u"seen", u"=", " WHERE seen IS NULL"},
+                     {u"seen", u"==2024",
+                      " WHERE (CAST(seen AS char(36)) COLLATE Latin1_General_CI_AI LIKE '2024%' OR "
+                      "CAST(seen AS char(36)) COLLATE Latin1_General_BIN LIKE '%[^ -~]%')"}};
+  for (auto const& find : finds) {
+    EXPECT_EQ(Find(table, find.field, find.criterion), "#401");
+    EXPECT_EQ(getCondition(), find.condition);
   }
-  DBTempRidList found(*file);
-  EXPECT_EQ(Source().FindValues(proxy.GetTableKey(), guid, {u"none", u"6F9619FF-8B86-D011-B42D-00C04FC964FF"},
-                                found),
-            0);
-  EXPECT_EQ(getCondition(), " WHERE guid IN ('6F9619FF-8B86-D011-B42D-00C04FC964FF')");
+  struct {
+    char16_t const* field;
+    char16_t const* value;
+    char const* condition;
+  } const values[] = {{u"guid", u"6F9619FF-8B86-D011-B42D-00C04FC964FF",
+                       " WHERE guid IN ('6F9619FF-8B86-D011-B42D-00C04FC964FF')"},
+                      {u"seen", u"2024-01-02 10:00:00 +01:00",
+                       " WHERE cast(seen as nvarchar(max)) IN ('none','2024-01-02 10:00:00 +01:00')"}};
+  for (auto const& [name, value, condition] : values) {
+    HBSerialKey<5> const field(proxy.GetFieldCatalog().GetKeyByName(name));
+    DBTempRidList found(*file);
+    EXPECT_EQ(Source().FindValues(proxy.GetTableKey(), field, {u"none", value}, found), 0);
+    EXPECT_EQ(getCondition(), condition);
+    system.TakeCalls();
+    static_cast<void>(
+        Source().VisitValues(proxy.GetTableKey(), field, KNull, [](DBData&, DBData&) { return true; }));
+    EXPECT_EQ(system.TakeCalls().back().find("COLLATE"), std::string::npos);
+  }
   ASSERT_EQ(Source().Disconnect(), 0);
 }
 

@@ -32,7 +32,8 @@ unistring Compare(DBSQLDialect const& dialect, DBSQLColumn const& column, DBSQLD
 // Oracle stores an empty text as none.
 Condition GetEmptyCondition(DBSQLDialect const& dialect, DBSQLColumn const& column, bool isEmpty) {
   unistring text = dialect.QuoteName(column.name) + (isEmpty ? u" IS NULL" : u" IS NOT NULL");
-  bool const isText = column.type == kDataText && !column.Has(DBSQLColumn::kGUID);
+  bool const isText =
+      column.type == kDataText && !column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset);
   unistring const asEmpty = isText && !dialect.IsOracle() ? unistring(u"''") : dialect.GetZeroDate(column);
   if (!asEmpty.empty())
     text = u"(" + text + (isEmpty ? u" OR " : u" AND ") +
@@ -355,6 +356,8 @@ DBError DBExternalTable::FindValues(HBSerialKey<5> const& field, std::vector<uni
           return DBSQLDialect::IsPlainText(*each[0]);
         });
     if (!isPlain && dialect.IsMySQL()) column.flags |= DBSQLColumn::kAnyLanguage;
+    // Else a text that is no such time would be an error.
+    if (column.Has(DBSQLColumn::kDatetimeOffset)) column.flags |= DBSQLColumn::kLongText;
     if (form.hasLines) {
       if (DBError const error = FindRows(dialect.GetLinesCondition(column), found); error != 0) return error;
     }

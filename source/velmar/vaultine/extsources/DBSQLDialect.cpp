@@ -184,6 +184,8 @@ unistring DBSQLDialect::QuoteColumn(DBSQLColumn const& column, unistring const& 
 unistring DBSQLDialect::GetExactColumn(DBSQLColumn const& column) const {
   unistring const name = QuoteColumn(column);
   if (column.naturalType != kDataText || column.Has(DBSQLColumn::kGUID)) return name;
+  // It compares them by their moments, wherever these were.
+  if (column.Has(DBSQLColumn::kDatetimeOffset)) return unistring(u"CAST(" + name + u" AS varchar(36))");
   if (IsMySQL()) return unistring(u"CONVERT(" + name + u" USING utf8mb4) COLLATE utf8mb4_bin");
   if (IsSQLServer()) return unistring(name + u" COLLATE Latin1_General_BIN");
   return name;

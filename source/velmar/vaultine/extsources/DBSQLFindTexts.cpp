@@ -89,8 +89,9 @@ unistring DBSQLDialect::GetTextCondition(DBSQLColumn const& column, unistring co
     isOther = ideographs.empty() ? unistring(u"LENGTH(" + text + u")<>CHAR_LENGTH(" + text + u")")
                                  : WriteLike(text + u" COLLATE utf8mb4_unicode_ci", ideographs, column.flags);
   } else if (IsSQLServer()) {
-    unistring const text =
-        column.Has(DBSQLColumn::kGUID) ? unistring(u"CAST(" + name + u" AS char(36))") : name;
+    unistring const text = column.Has(DBSQLColumn::kGUID | DBSQLColumn::kDatetimeOffset)
+                               ? unistring(u"CAST(" + name + u" AS char(36))")
+                               : name;
     isPlain = WriteLike(text + u" COLLATE Latin1_General_CI_AI", plain, column.flags);
     isOther = ideographs.empty() ? WriteLike(text + u" COLLATE Latin1_General_BIN", u"%[^ -~]%", column.flags)
                                  : WriteLike(text, ideographs, column.flags);
