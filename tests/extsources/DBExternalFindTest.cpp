@@ -611,20 +611,27 @@ TEST_F(DBExternalFindTest, AsksOnceForTheSameRows) {
       "seq_1_to_100; CREATE TABLE orders SELECT * FROM parts; ALTER TABLE orders ADD PRIMARY KEY(id)");
   Import(u"parts");
   Import(u"orders");
-  for (auto const& [statement, answer] :
-       {std::pair(u"SELECT COUNT(*) FROM orders o JOIN parts p ON o.id = p.v WHERE p.id < 50", "49"),
-        {u"SELECT COUNT(*) FROM orders o JOIN parts p ON o.id < p.v WHERE p.id IN (1, 2, 3)", "3"},
-        {u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v < 9 AND p.id > o.id)",
-         "7"}}) {
+  for (
+      auto const& [statement, answer] :
+      {std::pair(u"SELECT COUNT(*) FROM orders o JOIN parts p ON o.id = p.v WHERE p.id < 50", "49"),
+       {u"SELECT COUNT(*) FROM orders o JOIN parts p ON o.id < p.v WHERE p.id IN (1, 2, 3)", "3"},
+       {u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v < 9 AND p.id > o.id)",
+        "7"},
+       // What depends on the row outside is another question each time, and in the end the same rows answer all of them.
+       {u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v = o.id + 50)", "50"},
+       {u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v IN (o.id + 60, o.id + "
+        u"70))",
+        "40"},
+       {u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v BETWEEN o.id + 80 AND "
+        u"o.id + 90)",
+        "20"},
+       {u"SELECT COUNT(*) FROM orders o WHERE (SELECT SUM(p.v) FROM parts p WHERE p.v < o.id) < 10", "3"},
+       {u"SELECT COUNT(*) FROM orders o WHERE o.id IN (SELECT p.v FROM parts p WHERE p.id >= o.id)",
+        "100"}}) {
     int const before = CountQuestions();
     EXPECT_EQ(Ask(statement), answer);
     EXPECT_LT(CountQuestions() - before, 50) << unistring(statement).ToUTF8();
   }
-  // Those that depend on the row are others each time.
-  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM orders o WHERE EXISTS (SELECT * FROM parts p WHERE p.v = o.id + 50)"),
-            "50");
-  EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM orders o WHERE o.id IN (SELECT p.v FROM parts p WHERE p.id >= o.id)"),
-            "100");
 }
 
 // Neither its records nor their number can be had by then. Whoever looks for what has no related record must not find all.

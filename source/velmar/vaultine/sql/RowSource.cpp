@@ -101,6 +101,7 @@ std::size_t RowSource::GetRowCount() {
 void RowSource::BeginRun(std::uint64_t run) {
   if (mRun == run) return;
   mRun = run;
+  mValuesInOrder.clear();
   mRowsByValue.clear();
   mHasValues = false;
   mHasFound = false;
@@ -294,9 +295,11 @@ void RowSource::GatherValues() {
 }
 
 // An index has what others have changed since as it is now: so all that was changed is looked at in each search. Of many searches
-// that may take longer than to gather all values once.
+// that may take longer than to gather all values once, and so may many questions to an external database.
 bool RowSource::PrefersValues() {
   constexpr std::size_t kQuestion = 500;  // to a host takes as long as so many rows
+  if (mCriterion.column->field && mTable.GetProxy().IsForeignTable())
+    return !AsksForTheSame() && std::exchange(mExtraRows, mExtraRows + kQuestion) > GetRowCount();
   if (!IsKeptByHost() && !HasFormerRows()) return false;
   if (mCriterion.values.size() != 1 || !mCriterion.column->field) return false;
   mExtraRows += mTable.GetFormerRows()->GetCount() + (IsKeptByHost() ? kQuestion : 0);
@@ -310,14 +313,41 @@ bool RowSource::IsSameKind(Value const& value) const noexcept {
 
 int RowSource::SearchValues() {
   GatherValues();
+  if (mCriterion.values.empty()) return SearchRangeOfValues();
   Value value;
-  if (int const error = mCriterion.values[0]->Solve(value); error != 0) return error;
-  if (!IsSameKind(value) && !mCriterion.convertsValues) {
-    BeginAll();
-    return 0;
+  for (Expression* const expression : mCriterion.values) {
+    if (int const error = expression->Solve(value); error != 0) return error;
+    if (!IsSameKind(value) && !mCriterion.convertsValues) {
+      BeginAll();
+      return 0;
+    }
+    value.ConvertTo(mCriterion.column->type);
+    if (auto const found = mRowsByValue.find(value); found != mRowsByValue.end())
+      mRows.insert(mRows.end(), found->second.begin(), found->second.end());
   }
-  value.ConvertTo(mCriterion.column->type);
-  if (auto const found = mRowsByValue.find(value); found != mRowsByValue.end()) mRows = found->second;
+  return 0;
+}
+
+int RowSource::SearchRangeOfValues() {
+  Value ends[2];
+  bool hasEnds = false;
+  if (int const error = SolveEnds(ends, hasEnds); error != 0 || !hasEnds) return error;
+  if (mValuesInOrder.empty()) {
+    for (auto const& each : mRowsByValue) mValuesInOrder.push_back(&each);
+    std::sort(mValuesInOrder.begin(), mValuesInOrder.end(),
+              [](auto const* a, auto const* b) { return Value::Compare(a->first, b->first) < 0; });
+  }
+  auto next = mValuesInOrder.begin();
+  if (mCriterion.low) {
+    next = std::lower_bound(next, mValuesInOrder.end(), ends[0], [](auto const* each, Value const& low) {
+      return Value::Compare(each->first, low) < 0;
+    });
+  }
+  for (; next != mValuesInOrder.end(); ++next) {
+    auto const& [value, rows] = **next;
+    if (mCriterion.high && Value::Compare(value, ends[1]) > 0) break;
+    mRows.insert(mRows.end(), rows.begin(), rows.end());
+  }
   return 0;
 }
 
@@ -362,25 +392,34 @@ int RowSource::SearchInSource() {
   return 0;
 }
 
-int RowSource::SearchRangeInSource(DBTempRidList& found) {
-  DBTableProxy& proxy = mTable.GetProxy();
-  DBTempDataPtr ends[2];
-  DBData const* given[2] = {};
-  Value value;
-  for (auto const& [expression, i] : {std::pair{mCriterion.low, 0}, std::pair{mCriterion.high, 1}}) {
+// Of a range, as values of the column. Without them nothing compares, or all has to be looked at.
+int RowSource::SolveEnds(Value (&ends)[2], bool& hasEnds) {
+  for (auto const& [expression, end] : {std::pair{mCriterion.low, &ends[0]}, {mCriterion.high, &ends[1]}}) {
     if (!expression) continue;
-    if (int const error = expression->Solve(value); error != 0) return error;
-    if (value.IsNull()) return 0;  // nothing compares with it
-    value.ConvertTo(mCriterion.column->type);
-    if (value.IsNull()) {
+    if (int const error = expression->Solve(*end); error != 0) return error;
+    if (end->IsNull()) return 0;
+    end->ConvertTo(mCriterion.column->type);
+    if (end->IsNull()) {
       BeginAll();
       return 0;
     }
-    value.Get(*ends[i]);
-    given[i] = &*ends[i];
   }
-  if (proxy.GetForeignDataSource()->FindBetween(proxy.GetTableKey(), mCriterion.column->key, given[0],
-                                                given[1], found) != 0)
+  hasEnds = true;
+  return 0;
+}
+
+int RowSource::SearchRangeInSource(DBTempRidList& found) {
+  DBTableProxy& proxy = mTable.GetProxy();
+  Value ends[2];
+  bool hasEnds = false;
+  if (int const error = SolveEnds(ends, hasEnds); error != 0 || !hasEnds) return error;
+  DBTempDataPtr low;
+  DBTempDataPtr high;
+  if (mCriterion.low) ends[0].Get(*low);
+  if (mCriterion.high) ends[1].Get(*high);
+  if (proxy.GetForeignDataSource()->FindBetween(proxy.GetTableKey(), mCriterion.column->key,
+                                                mCriterion.low ? &*low : nullptr,
+                                                mCriterion.high ? &*high : nullptr, found) != 0)
     BeginAll();  // who reads hears of it
   return 0;
 }

@@ -102,7 +102,9 @@ private:
   int SearchInSource();
   int SearchRangeInSource(DBTempRidList& found);
   int SearchValuesInSource(DBTempRidList& found);
+  int SolveEnds(Value (&ends)[2], bool& hasEnds);
   int SearchValues();
+  int SearchRangeOfValues();
   void GatherValues();
   bool GathersValues() const noexcept { return mGathersValues || mHasValues; }
   bool PrefersValues();
@@ -140,6 +142,7 @@ private:
     std::size_t operator()(Value const& value) const { return value.GetHash(); }
   };
   std::unordered_map<Value, std::vector<std::uint64_t>, Hash> mRowsByValue;
+  std::vector<decltype(mRowsByValue)::value_type const*> mValuesInOrder;  // once a range was searched
   bool mHasValues = false;
   std::unique_ptr<Searches> mSearches;
   std::uint64_t mAhead = 0;    // of all: the next one of those that are still there; 0: not known yet
