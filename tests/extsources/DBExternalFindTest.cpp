@@ -837,6 +837,27 @@ TEST_F(DBExternalFindTest, FindsWhatHasReplacedOthers) {
   }
 }
 
+// Nor has whoever is related to all of them any that have gone.
+TEST_F(DBExternalFindTest, RelatesAllToThoseThatAreThere) {
+  HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}});
+  DBTransaction changes;
+  DBRecordCursor asks(*file, asking);
+  ASSERT_EQ(asks.Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(1), (2), (3), (5)");
+  HBSerialKey<5> const table = Import(u"t");
+  Relate(*file, asking, u"v", table, u"id", DBJoinPred::kJoinCartesian);
+  auto const getRelated = [&] {
+    std::string ids;
+    for (DBRecordCursor row(DBRelatedSet::Create(asks, table)); row.GetNext();) ids += Get(row, u"id") + ' ';
+    return ids;
+  };
+  EXPECT_EQ(getRelated(), "1 2 3 5 ");
+  server.Run("USE shop; DELETE FROM t WHERE id = 2; INSERT INTO t VALUES(4)");
+  Source().SyncAllTables(nullptr);
+  EXPECT_EQ(getRelated(), "1 3 5 4 ");
+}
+
 // An application that shows how far a search is may show records of its table, too.
 TEST_F(DBExternalFindTest, GivesNoNumberTwiceWhileItIsWatched) {
   constexpr int kRows = 30000;

@@ -107,6 +107,10 @@ public:
     return error != 0 ? error : OnTouchRows(table, rows);
   }
 
+  // The list of all rows says how many there are. Whoever takes all of them as they are asks before whether others have deleted some that
+  // were read.
+  virtual DBError DropVanishedRows(HBSerialKey<5> const& /*table*/) { return 0; }
+
   // Searches, which the source does by itself. It knows nothing of what transactions hold. `finders` keeps those that it can't
   // judge alone: they are to be asked of what was found.
   virtual DBError Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,

@@ -200,7 +200,7 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
     for (mKeys.GetBegin(); mKeys.GetNext(known) != HBPosition::kNoNode;) all.Add(HBSerialKey<9>(known));
   }
   mTextForms.clear();
-  mIsOnlyCounted = true;
+  mIsOnlyCounted = mMayLackKnown = true;
   std::int64_t known = CountKnown(all);
 
   // Which rows have gone is only to be found out of those that somebody has seen.
@@ -250,6 +250,32 @@ DBError DBExternalTable::TrimMasterList(DBRidList& all, std::int64_t& known, std
     if (!task.Continue()) return task.GetError();
   }
   return 0;
+}
+
+DBError DBExternalTable::DropVanished() {
+  constexpr std::size_t kAtOnce = 1000;
+  if (!mIsOnlyCounted || !mMayLackKnown) return 0;
+  DBFileUser& fileUser = mSource.GetFileUser();
+  DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
+  DBTempRidList gone(fileUser);
+  Task task(kFinding, Task::kCancellable, 0, 0);
+  task.Begin();
+  HBPosition keys(mKeys);
+  HBKey<15> row;
+  keys.GetBegin();
+  for (bool hasMore = true; hasMore;) {
+    std::vector<std::uint64_t> rows;
+    while (rows.size() < kAtOnce && (hasMore = keys.GetNext(row) != HBPosition::kNoNode)) {
+      HBSerialKey<9> const known(row);
+      if (!proxy.FindWorkingValues(known)) rows.push_back(known.GetValue());
+    }
+    if (DBError const error = FindVanished(rows); error != 0) return error;
+    gone.Add(rows);
+    if (!task.Continue()) return task.GetError();
+  }
+  DBError const error = gone.IsClear() ? DBError() : LoadRows(gone, true);
+  mMayLackKnown = error != 0;
+  return error;
 }
 
 // Leaves those that the source has no more. A row without a key may have come back with a transaction that was given up.

@@ -53,6 +53,7 @@ public:
 
   // Brings the list of all rows to what the source counts.
   DBError SyncMasterList(DBRidList& all);
+  DBError DropVanished();  // of those that were read before; asks once for each such list
   // Puts records where their table's proxy has its own; those that the source has no more go from the table. `force`: also those
   // that are there. 1414: a key that no statement can hold.
   DBError LoadRows(DBAbstractRidList& rows, bool force);
@@ -167,6 +168,7 @@ private:
   bool mHasRepeatedKey = false;
   bool mIsReset = false;        // the list of all rows has other ones
   bool mIsOnlyCounted = false;  // others may have put other rows in place of some that are known
+  bool mMayLackKnown = false;   // nor have these been asked for since the count
 };
 
 }  // namespace Velmar

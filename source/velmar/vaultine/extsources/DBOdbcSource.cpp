@@ -215,6 +215,10 @@ DBError DBOdbcSource::OnTouchRows(HBSerialKey<5> const& table, DBAbstractRidList
   return AskTable(table, [&](DBExternalTable& known) { return known.LoadRows(rows, true); });
 }
 
+DBError DBOdbcSource::DropVanishedRows(HBSerialKey<5> const& table) {
+  return ConnectAndAsk(table, Numbers::kAll, [](DBExternalTable& known) { return known.DropVanished(); });
+}
+
 // --- Searches ----------------------------------------------------------------------------------------------
 
 DBError DBOdbcSource::Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,

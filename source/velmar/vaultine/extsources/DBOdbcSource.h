@@ -20,6 +20,7 @@ public:
   DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
   DBAuthenticationInfo GetCredentials() const;  // for a connection
 
+  DBError DropVanishedRows(HBSerialKey<5> const& table) override;
   DBError Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
                DBAbstractRidList& found) override;
   DBError FindValues(HBSerialKey<5> const& table, HBSerialKey<5> const& field,

@@ -145,7 +145,10 @@ DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& t
     error = 0;
   }
   if (mStep.predicates.empty()) {
-    result.Copy(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
+    DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+    if (DBDataSource* const source = table.GetForeignDataSource())
+      error = source->DropVanishedRows(table.GetTableKey());
+    result.Copy(table.GetMasterRecList());
   } else {
     bool const isEqual =
         !mBase && mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
