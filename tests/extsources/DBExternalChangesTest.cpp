@@ -1109,27 +1109,72 @@ TEST_F(DBExternalChangesTest, WhatWasOnlyLookedAtKeepsNobodyFromGoingOnAfterASle
   ::setenv("TMPDIR", "/tmp", 1);
 }
 
+// And are saved once, also when their session has gone on after all, and ended later.
 TEST_F(DBExternalChangesTest, NewRecordsGoOnAfterASleep) {
   TestFolder const temporary;
   ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
-  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 5)");
+  server.Run("USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, v INT)");
   HBSerialKey<5> const table = Import(u"t");
   ASSERT_EQ(session.CloseFileUser(file), 0);
-  {
+  auto const commit = [](Window& window) { EXPECT_EQ(window.work.Commit(), 0); };
+  auto const lose = [](Window& window) {
+    ::setenv("LOSES_COMMITS", "1", 1);
+    EXPECT_EQ(window.work.Commit(), kErrorConnectionLost);
+    ::unsetenv("LOSES_COMMITS");
+  };
+  struct {
+    char const* name;
+    std::function<void(Window&)> before;  // it is saved
+    std::function<void(Window&)> after;
+    int restored;
+  } const cases[] = {{"asleep", {}, {}, 0},
+                     {"committed", {}, commit, 307},
+                     {"committed alone",
+                      {},
+                      [](Window& window) { EXPECT_EQ(window.work.Commit(nullptr, true, true), 0); },
+                      307},
+                     {"given up", {}, [](Window& window) { window.work.Abort(); }, 0},
+                     {"refused",
+                      {},
+                      [this](Window& window) {
+                        server.Run("ALTER TABLE shop.t ADD CONSTRAINT few CHECK(v < 5)");
+                        EXPECT_EQ(window.work.Commit(nullptr, true, true), 0);
+                        EXPECT_EQ(window.work.GetAbortedRowCount(), 1);
+                        server.Run("ALTER TABLE shop.t DROP CONSTRAINT few");
+                      },
+                      0},
+                     {"lost before", lose, {}, 307},
+                     {"lost", {}, lose, 307},
+                     {"saved again",
+                      {},
+                      [&](Window& window) {
+                        commit(window);
+                        DBRecordCursor made(*file, table);
+                        ASSERT_EQ(made.Create(window.work), 0);
+                        ASSERT_EQ(window.SaveForHibernation(), 0);
+                      },
+                      0}};
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.name);
+    server.Run("TRUNCATE shop.t");
+    {
+      Window window;
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor made(*file, table);
+      ASSERT_EQ(made.Create(window.work), 0);
+      ASSERT_EQ(Put(window.work, made, u"v", u"7"), 0);
+      if (test.before) test.before(window);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      if (test.after) test.after(window);
+      file.reset();
+    }
     Window window;
-    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
-    DBRecordCursor made(*file, table);
-    ASSERT_EQ(made.Create(window.work), 0);
-    ASSERT_EQ(Put(window.work, made, u"id", u"2"), 0);
-    ASSERT_EQ(Put(window.work, made, u"v", u"7"), 0);
-    ASSERT_EQ(window.SaveForHibernation(), 0);
-    file.reset();
+    ASSERT_EQ(window.RestoreFromHibernation(), 0);
+    EXPECT_EQ(window.restored, test.restored);
+    EXPECT_EQ(window.work.GetRowCount(), 1);  // it can be read in any case
+    EXPECT_EQ(window.work.Commit(), test.restored);
+    EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM shop.t WHERE v = 7"), "1");
   }
-  Window window;
-  ASSERT_EQ(window.RestoreFromHibernation(), 0);
-  EXPECT_EQ(window.restored, 0);
-  EXPECT_EQ(window.work.Commit(), 0);
-  EXPECT_EQ(server.Ask("SELECT v FROM shop.t WHERE id = 2"), "7");
   ::setenv("TMPDIR", "/tmp", 1);
 }
 

@@ -137,6 +137,8 @@ public:
                               DBRecordChange const& change, std::uint32_t flags) = 0;
   // An error says that nothing was saved, or that nobody knows.
   virtual DBError FinishTransaction(std::uint32_t transaction, bool rollback) = 0;
+  // Whether it was lost amid the end of the transaction, and has still to be asked what it has saved of that.
+  virtual bool MayHaveSaved(std::uint32_t /*transaction*/) { return false; }
 
   // Names of rows that hold across sessions. 101: there is no such row.
   virtual DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,

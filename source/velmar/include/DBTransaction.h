@@ -109,7 +109,8 @@ public:
 
   // For a file user whose session gives up its process, see DBFileUser::SaveForHibernation; and what it needs in a new one, once all
   // files are open there, which takes its locks again. What a host had stored before he could answer is held no longer. 307: somebody has
-  // one of its records, as the error tells, or has changed it meanwhile. What was entered is all there then, but can only be given up.
+  // one of its records, as the error tells, or has changed it meanwhile, or the session that was saved has gone on and committed it. What was
+  // entered is all there then, but can only be given up.
   void SaveForHibernation(DBFileUser& fileUser, SwapOStream& out);
   DBError RestoreFromHibernation(DBFileUser& fileUser, SwapIStream& in);
   // Whether it takes the locks of the cursor's records.

@@ -287,6 +287,12 @@ DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback
   return error;
 }
 
+bool DBOdbcSource::MayHaveSaved(std::uint32_t transaction) {
+  LockMutex const lock(mMutex);
+  auto const known = mChanges.find(transaction);
+  return known != mChanges.end() && known->second.IsInDoubt();
+}
+
 // --- Names of rows -----------------------------------------------------------------------------------------
 
 DBError DBOdbcSource::GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,

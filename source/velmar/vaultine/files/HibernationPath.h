@@ -2,7 +2,9 @@
 
 #include "DBKeys.h"
 #include "support/Directory.h"
+#include "support/File.h"
 #include "support/Path.h"
+#include "support/Random.h"
 
 namespace Velmar {
 
@@ -27,6 +29,12 @@ inline bool FindSavedPath(unistring const& saved, UniversalPath& path, bool& isD
   if (isDocument)
     static_cast<void>(path.SetAbsoluteFrom(Directory::GetDirectory(kDocumentsFolder).GetPath()));
   return true;
+}
+
+// Of the files that a session leaves when it is saved. The next one that is saved or restored deletes all that begin so.
+inline unistring GetSavedPrefix() { return unistring(kTempFilePrefix) + u"saved_"; }
+inline unistring MakeSavedName() {
+  return GetSavedPrefix() + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
 }
 
 // Of a found set: its new records that have got other numbers, until all transactions have theirs.

@@ -350,6 +350,7 @@ void DBTransaction::Reset() {
   mMemory->values.Release();
   mMemory->versions.clear();
   mMemory->isHidden.clear();
+  mMemory->permits.Forget();
   mIsInvalid = mIsEnding = mDefersDependencies = false;
   mId = mLockId = DBLockMgr::NextTransactionId();
   for (auto const& fileUser : sweptFiles) DBContainerStore::Get().Sweep(*fileUser);

@@ -201,9 +201,11 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
   for (auto const& [file, source, hasChanges] : places) {
     if (refusal.error != 0 && !isBegun) break;
     bool const isAtHost = !source && file->fileUser->IsRemote();
-    DBError const error = source     ? source->FinishTransaction(mId, false)
-                          : isAtHost ? StoreAtHost(*file, terms)
-                                     : Store(*file);
+    auto const finish = [this, &source = source] { return source->FinishTransaction(mId, false); };
+    DBError const error = source && hasChanges ? mMemory->permits.Spend(*source, mId, finish)
+                          : source             ? finish()
+                          : isAtHost           ? StoreAtHost(*file, terms)
+                                               : Store(*file);
     // Nor are they a reason to tell of a failure when all changes are stored: nothing is missing there.
     if (error == 0 || (isBegun && !hasChanges)) {
       isBegun = file->NoteStored(source.get()) || isBegun;
@@ -387,9 +389,12 @@ DBError DBTransaction::SourceWriter::WriteRow(File& file, Table& table, DBRecord
 DBError DBTransaction::SourceWriter::Send(Table const& table, DBRecordChange const& change, bool overwrites) {
   if (!mTerms.dropFailed && table.HasOtherSource()) return kErrorConnectionLost;
   RefCountedObjPtr<DBDataSource> const source(table.proxy->GetForeignDataSource());
-  return source->ValidateRow(mTransaction.mId, table.proxy->GetTableKey(), change,
-                             (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
-                                 (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
+  auto const write = [&] {
+    return source->ValidateRow(mTransaction.mId, table.proxy->GetTableKey(), change,
+                               (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
+                                   (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
+  };
+  return mTerms.dropFailed ? mTransaction.mMemory->permits.Spend(*source, mTransaction.mId, write) : write();
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,

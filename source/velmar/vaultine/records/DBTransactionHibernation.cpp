@@ -41,8 +41,8 @@ namespace Velmar {
 
 // What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
-// others leave to the commit. DC is there when more has been done than its user may, with a digest of all, 32 bytes, for which one has to
-// know his key. Each file has a number there, and below:
+// others leave to the commit, and FD the name of a permit when there are new ones for external databases. DC is there when more has been
+// done than its user may, with a digest of all, 32 bytes, for which one has to know his key. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   FF  when its host was lost before he could answer a commit: the number of that one, 8 bytes, or 0 when more has been changed since
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
@@ -290,6 +290,39 @@ void RemoveCopied(DBTableProxy& table, std::uint64_t original, HBPosition record
 
 }  // namespace
 
+// --- Permits -----------------------------------------------------------------------------------------------
+
+// Each is a file of one byte, and an empty one when it is spent: so a full disk keeps none, and a power cut brings none back.
+static UniversalPath GetPermitPath(unistring const& name) {
+  return Directory::GetTemporaryDirectory().MakeUniversalPath(name + unistring(kTempFileExtension));
+}
+
+DBError CommitPermits::Add(unistring& name) {
+  name = MakeSavedName();
+  File permit(GetPermitPath(name));
+  Error error = permit.Create();
+  if (error == 0) error = permit.Open(File::kPermissionReadWrite);
+  if (error == 0) error = permit.SetEOF(1);
+  if (error == 0) error = permit.Flush(true);
+  if (error == 0) mNames.push_back(name);
+  return DBError(error);
+}
+
+bool CommitPermits::IsValid(unistring const& name) {
+  std::int64_t size = 0;
+  return File(GetPermitPath(name)).GetFileSize(size) == 0 && size != 0;
+}
+
+void CommitPermits::Set(bool areValid) const {
+  for (unistring const& name : mNames) {
+    File permit(GetPermitPath(name));
+    Error error = permit.Open(File::kPermissionReadWrite);
+    if (error == 0) error = permit.SetEOF(areValid);
+    if (error == 0) error = permit.Flush(false);
+    if (error != 0 && !areValid) static_cast<void>(permit.Delete());
+  }
+}
+
 // Who held its records.
 struct DBTransaction::Former {
   unistring name;
@@ -347,9 +380,19 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   auto const isSaved = [](DBTableProxy const& table, DBHeldRow const& held) {
     return !table.IsForeignTable() || held.state != kModified || !held.IsEmpty();
   };
+  auto const isInDoubt = [this](auto const& file) {
+    auto const sources = file->GetSources();
+    return std::any_of(sources.begin(), sources.end(),
+                       [this](auto const& source) { return source->MayHaveSaved(mId); });
+  };
   std::int64_t count = 0;
-  ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) { count += isSaved(table, held); });
-  if (mIsInvalid) ++count;  // one that is missing: sleep makes nothing good that others have changed
+  bool needsPermit = false;
+  ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
+    count += isSaved(table, held);
+    needsPermit = needsPermit || (table.IsForeignTable() && held.state == kNew);
+  });
+  // One that is missing: sleep makes nothing good that others have changed, and only this process can ask a lost source what it has saved.
+  if (mIsInvalid || std::any_of(mFiles.begin(), mFiles.end(), isInDoubt)) ++count;
   out.Put(count);
   if (count == 0) return;
   DBError error = Calculate();
@@ -358,6 +401,10 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   HBPosition files;
   files.SetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, key));
   if (mDefersDependencies) files.Put(KModified, nullptr, 0);
+  if (unistring permit; needsPermit) {
+    error.Set(mMemory->permits.Add(permit));
+    files.Put(KIncarnationID, permit);
+  }
   HBSerialKey<5> number(0);
   DBFileUser const* last = nullptr;
   DBTableProxy const* lastTable = nullptr;
@@ -495,6 +542,10 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   if (!in.HasFailed()) files.GetAnchor(fileUser.GetTempFile(), HibernationPath(KItems, HBKey<40>(key)));
   mDefersDependencies = files.IsAssociated() && HBPosition(files).NodeExists(KModified);
   bool const hadMoreRights = files.IsAssociated() && IsSealed(files);
+  unistring permit;
+  bool const isCommitted = files.IsAssociated() &&
+                           HBPosition(files).Get(KIncarnationID, permit) != HBPosition::kNoNode &&
+                           !CommitPermits::IsValid(permit);
   DBError error;
   HBKey<255> number;
   while (files.GetNext(number) != HBPosition::kNoNode) {
@@ -560,6 +611,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       }
     }
   }
+  if (isCommitted) error.Set(kErrorLocksLost);  // its session has gone on after all
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
   bool const mayTryAgain = error == kErrorDiskFull || error == kErrorCancelled;

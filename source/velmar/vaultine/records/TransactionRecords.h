@@ -274,9 +274,36 @@ struct DBTransaction::Table : DBHeldRows {
   }
 };
 
+// A session that was saved may go on after all, and another process later with what it has saved. Then files tell whether they have its new
+// records already, and external databases don't. So a saving that has some for these leaves a permit to commit them.
+class CommitPermits {
+public:
+  DBError Add(unistring& name);
+  static bool IsValid(unistring const& name);
+  // Before a database saves anything they go, also when the process is killed amid that. They come back where it has refused all.
+  template <class Save>
+  DBError Spend(DBDataSource& source, std::uint32_t transaction, Save const& save) {
+    Set(false);
+    DBError const error = save();
+    if (error == 0 || source.MayHaveSaved(transaction)) {
+      mNames.clear();
+    } else {
+      Set(true);
+    }
+    return error;
+  }
+  // What was saved is given up here, and still there for another process.
+  void Forget() noexcept { mNames.clear(); }
+
+private:
+  void Set(bool areValid) const;
+  std::vector<unistring> mNames;
+};
+
 struct DBTransaction::Memory {
   class Use;
   int uses = 0;
+  CommitPermits permits;
   DBRowMemory rows;
   DBRowMemory values;
   // Of records at hosts, as they were when they were locked.

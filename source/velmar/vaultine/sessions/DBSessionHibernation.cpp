@@ -37,13 +37,12 @@ namespace Velmar {
 //       user is asked again, 4, or -1
 //   02  what the file user keeps of itself     17  key of its account
 //   FD  incarnation of the file, 8 bytes       FF  its disk had failed
-// Beside it lie the sets of records and of requests, as in any temporary file.
+// Beside it lie the sets of records and of requests, as in any temporary file. Other files with such names are permits, see CommitPermits.
 
 namespace {
 
 constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
 constexpr char16_t const* kPlainMark = u"1beef";
-constexpr char16_t const* kSavedName = u"saved_";  // behind what all temporary files begin with
 constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
@@ -56,10 +55,6 @@ unistring GetEncryptedFolder() {
 }
 
 UniversalPath GetStatePath() { return Directory::GetTemporaryDirectory().MakeUniversalPath(kName); }
-
-unistring MakeSavedName() {
-  return unistring(kTempFilePrefix) + kSavedName + unistring::FromASCII(UUniqueID::GenerateAsHex(false));
-}
 
 // Somebody has begun to restore it and has not got all: nothing else may take its place. Its mode says so, as that can be changed when the
 // disk is full or the process has too many files open, and goes with it. Where a disk keeps no modes, all files look executable, but none
@@ -191,7 +186,7 @@ struct Record {
 
 // Those of a process that was killed while it saved stand in no list.
 std::vector<UniversalPath> FindSaved() {
-  unistring const begin = unistring(kTempFilePrefix) + kSavedName;
+  unistring const begin = GetSavedPrefix();
   std::vector<UniversalPath> saved;
   for (Directory const& folder : {Directory::GetTemporaryDirectory(),
                                   HBFile::GetCachesDirectoryForHostedFile(GetEncryptedFolder(), false)}) {
