@@ -133,6 +133,31 @@ TEST_F(DBSortTreeTest, OrChangeThem) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1, 2}));
 }
 
+// In the order of their making, other records follow upon the first one. Whoever only walks them begins no new sort with each step.
+TEST_F(DBSortTreeTest, AnOrderThatSomebodyHasStoppedIsStillToBeMade) {
+  AddOrders({{u"Ann", u"1"}, {u"Cid", u"1"}, {u"Ben", u"1"}});
+  auto const sorted = DBResultSet::Create(*file, orders);
+  SortBy(*sorted, By(u"Customer"));
+  auto const copy = DBResultSet::Create(*file, orders);
+  auto const walked = DBResultSet::Create(*file, orders);
+  copy->Copy(*sorted);
+  walked->Copy(*sorted);
+  TaskHandler user;
+  Thread::CurrentThread()->SetTaskHandler(&user);
+  user.SetTerminated(true);
+  DBRecordCursor first(copy, HBSerialKey<9>(1));
+  DBTransaction deleted;
+  EXPECT_EQ(first.Delete(deleted, 2), kErrorCancelled);
+  EXPECT_EQ(copy->MakeOrder(), kErrorCancelled);
+  EXPECT_FALSE(walked->GetSortTree());
+  user.SetTerminated(false);
+  EXPECT_FALSE(walked->GetSortTree());
+  EXPECT_EQ(first.Delete(deleted, 2), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(deleted.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"2 Cid 1 x  = 0"}));
+}
+
 // As it does without memory.
 TEST_F(DBSortTreeTest, WhatBreaksOffMayBeSortedAgain) {
   struct Throwing : DBFileUser {

@@ -91,9 +91,10 @@ public:
   RowOrder GetRowOrder() const noexcept { return mOrder; }
   DBSortSpec const& GetSortSpec() const noexcept { return mSortSpec; }
   // The order of a sorted set is made when somebody asks for it first. Whoever takes a row by its place, and gives its values to
-  // others, asks for it before: after an error, see Resort, any row would pass for the first.
+  // others, asks for it before, since any row would pass for the first without it. After an error it is still to be made: whoever
+  // asks once more has it, or hears of an error again.
   DBError MakeOrder();
-  // Null when the set isn't sorted.
+  // Null when the set isn't sorted, or can't be: then it is not sorted at all any more.
   DBSortTree* GetSortTree();
   // The same by the values as they are now, whoever has changed them: users may still see a former order. Null when
   // the set isn't sorted.
@@ -131,6 +132,7 @@ protected:
 private:
   friend class DBCursor;
   friend class DBSummary;
+  DBError SortRows();
   void AddCursor(DBCursor& cursor);
   void RemoveCursor(DBCursor& cursor);
   void MoveCursors(HBSerialKey<9> const& from, HBSerialKey<9> const& behind);

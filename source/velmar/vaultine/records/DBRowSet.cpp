@@ -257,6 +257,15 @@ void DBRowSet::SortLater(DBSortSpec const& spec) {
 }
 
 DBError DBRowSet::Resort() {
+  DBError const error = SortRows();
+  if (error != 0) {
+    ClearOrder();
+    mNeedsResort = true;
+  }
+  return error;
+}
+
+DBError DBRowSet::SortRows() {
   if (mOrder == kUnsorted || IsSorting()) return 0;
   RebuildOrderLater();
   if (DBDataSource* const source = mProxy.GetForeignDataSource())
@@ -306,8 +315,8 @@ DBError DBRowSet::Resort() {
   }
   mIsSorting = false;
   if (error != 0) {
-    ClearOrder();
-    mNeedsResort = true;
+    RebuildOrderLater();
+    ResetCursorOffsets();
     return error;
   }
   if (mIsOutdated) {  // a formula, or whoever hears how far it is, has changed the rows; mostly he has found the same anew
@@ -415,11 +424,13 @@ void DBRowSet::ClearOrder() {
 
 DBError DBRowSet::MakeOrder() {
   if (mIsOutdated) RebuildOrderLater();
-  return mOrder == kUnsorted || mSortTree ? DBError() : Resort();
+  return mSortTree ? DBError() : SortRows();
 }
 
+// Whoever walks the rows asks with each step: what somebody has stopped none of these is to begin again.
 DBSortTree* DBRowSet::GetSortTree() {
-  static_cast<void>(MakeOrder());
+  if (mIsOutdated) RebuildOrderLater();
+  if (!mSortTree) static_cast<void>(Resort());
   return mOrder == kUnsorted ? nullptr : mSortTree.get();
 }
 
