@@ -298,6 +298,39 @@ TEST_F(DBRelatedFindTest, RequestsOfAnotherOccurrence) {
   EXPECT_EQ(ToRows(found->GetRowIdList()), (RowSet{2, 4}));
 }
 
+// Others delete a field by which some are omitted, and somebody asks once more for what he has found.
+TEST_F(DBRelatedFindTest, FindsByAllOfItsRequestsOrNone) {
+  AddSales();
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  AddRequest(requests, {{u"City", u"Oslo"}});
+  AddRequest(requests, {{u"Limit", u"50"}}, true);
+  DBFind find(*file, customers.alias);
+  ASSERT_EQ(find.Parse(requests), 0);
+  DBTempRidList found(*file);
+  EXPECT_EQ(find.Find(found), 0);
+  EXPECT_EQ(ToRows(found), (RowSet{2, 4}));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  {
+    DBSchema schema(*user);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(customers.base);
+    ASSERT_EQ(fields.Open(), 0);
+    ASSERT_EQ(DBField(fields, FieldKey(fields, u"Limit")).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTempRidList more(*file);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(find.Find(found), kErrorBadCriterion);
+    EXPECT_EQ(find.Constrain(more, more), kErrorBadCriterion);
+    EXPECT_EQ(find.Extend(more, more), kErrorBadCriterion);
+  }
+  find.Clear();
+  EXPECT_EQ(find.Find(found), kErrorNoRequest);
+}
+
 // The last find once more, from a window that shows its table as another occurrence.
 TEST_F(DBRelatedFindTest, CopiedRequestsAskForTheFieldsOfTheirOwnOccurrence) {
   AddSales();

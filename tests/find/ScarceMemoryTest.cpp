@@ -9,9 +9,12 @@
 #include <utility>
 
 #include "../files/Accounts.h"
+#include "../records/LateIndex.h"
 #include "../support/RefusedMemory.h"
 #include "DBIndexDispatchQueueGroup.h"
 #include "DBIndexSet.h"
+#include "DBQuickFind.h"
+#include "DBRequestSet.h"
 #include "DBSortTree.h"
 #include "DBTaskKind.h"
 #include "DBValueList.h"
@@ -87,6 +90,50 @@ TEST_F(ScarceMemoryTest, ListsAreWhole) {
     }
     tRequests = -1;
   }
+}
+
+// Whichever request finds none while a find is read anew, it finds by all that it was asked for afterwards.
+TEST_F(ScarceMemoryTest, FindsLeaveNothingOut) {
+  for (auto const& [name, city] : {std::pair(u"Ann", u"Oslo"), {u"Bob", u"Oslo"}, {u"Bob", u"Rome"}})
+    Add(customers, {{u"Name", name}, {u"City", city}});
+  DBFieldCatalog& fields = file->GetTableProxy(customers.base).GetFieldCatalog();
+  DBFieldSpec const name(customers.alias, FieldKey(fields, u"Name")),
+      city(customers.alias, FieldKey(fields, u"City"));
+  auto const requests = DBRequestSet::Create(*file, customers.alias);
+  for (bool const omits : {false, true}) {
+    DBTransaction transaction;
+    DBRequestCursor request(requests);
+    DBData value;
+    ASSERT_EQ(request.Create(transaction), 0);
+    ASSERT_EQ(value.SetAsText(omits ? u"Ann" : u"Oslo", file->GetLocale()), 0);
+    DBFieldSpec const& spec = omits ? name : city;
+    ASSERT_EQ(request.PutData(transaction, value, spec, DBField(fields, spec.GetFieldKey())), 0);
+    ASSERT_EQ(request.SetOmitState(transaction, omits), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  DBFind find(*file, customers.alias);
+  DBQuickFind quick(*file, file->GetLocale(), customers.alias);
+  for (DBFieldSpec const& spec : {name, city}) quick.AddFieldSpec(spec);
+  ASSERT_EQ(quick.ParseString(u"bob oslo"), 0);
+  auto const check = [&](auto const& read, auto const& ask) {
+    bool wasScarce = true;
+    for (int request = 0; wasScarce; ++request) {
+      SetIndexLanguage(*file, customers.base, name.GetFieldKey(),
+                       request % 2 ? Locale::kSwedish : Locale::kEnglish);
+      tRequests = request;
+      try {
+        static_cast<void>(read());
+      } catch (std::bad_alloc const&) {
+      }
+      wasScarce = std::exchange(tRequests, -1) < 0;
+      auto const found = DBResultSet::Create(*file, customers.alias);
+      ASSERT_EQ(ask(*found), 0) << request;
+      ASSERT_EQ(found->GetRowCount(), 1) << request;
+      ASSERT_TRUE(found->HasRow(HBSerialKey<9>(2))) << request;
+    }
+  };
+  check([&] { return find.Parse(requests); }, [&](DBResultSet& found) { return found.Find(find); });
+  check([&] { return quick.FollowFields(); }, [&](DBResultSet& found) { return found.Find(quick); });
 }
 
 // Whichever request finds none while somebody adds a value list, or changes it: the next edit is one of its own, and is stored.

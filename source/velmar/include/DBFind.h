@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -88,6 +89,7 @@ public:
   bool GetIsLocalFind() const noexcept { return mIsLocal; }
   void SetIsLocalFind(bool isLocal) noexcept { mIsLocal = isLocal; }
 
+  // After an error each find reads them again first, and answers with the error until that succeeds.
   DBError Parse(std::shared_ptr<DBRequestSet> const& requests);
   void Add(std::unique_ptr<DBFindRow> request) { mRequests.push_back(std::move(request)); }
   DBFinder* Save(std::unique_ptr<DBFinder> finder);  // finders belong to the find
@@ -129,7 +131,7 @@ private:
   std::shared_ptr<DBRequestSet> mParsed;  // null when the requests were made by hand
   std::vector<std::unique_ptr<DBFindRow>> mRequests;
   std::vector<std::unique_ptr<DBFinder>> mFinders;
-  std::uint32_t mSchemaVersion = 0;  // by which they were parsed
+  std::optional<std::uint32_t> mSchemaVersion;  // by which all of them were parsed
 };
 
 }  // namespace Velmar

@@ -319,6 +319,7 @@ DBFinder* DBFind::Save(std::unique_ptr<DBFinder> finder) {
 
 void DBFind::Clear() noexcept {
   mParsed.reset();
+  mSchemaVersion.reset();
   mRequests.clear();
   mFinders.clear();
 }
@@ -353,17 +354,18 @@ bool DBFind::IsOutdated() const {
 }
 
 // The keys of the finders depend on the types and languages of the fields, and so do the indexes: where one of them is
-// another now, keys of the former one would find nothing.
+// another now, keys of the former one would find nothing. Some of the requests would find other records than all of them: what can't be
+// read now the next find reads again.
 DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
   constexpr int kAttempts = 5;
   std::shared_ptr<DBRequestSet> const parsed = requests;
   DBError error;
   for (int i = 0; i == 0 || (i < kAttempts && FollowSchema()); ++i) {
     Clear();
+    mParsed = parsed;
     error = DBPredicateBuilder::ParseRequestSet(*this, parsed);
   }
   if (error != 0) return error;
-  mParsed = parsed;
   mSchemaVersion = GetSchemaVersion();
   Optimize();
   return 0;
@@ -383,7 +385,7 @@ DBError DBFind::CheckTables() const {
 
 DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
   constexpr int kAttempts = 5;
-  if (mRequests.empty()) return kErrorNoRequest;
+  if (mRequests.empty() && !mParsed) return kErrorNoRequest;
   task.Begin();
   mReadTables.clear();
   DBTempRidList found(mFileUser);
@@ -507,7 +509,6 @@ DBError DBFind::Find(DBAbstractRidList& result, Task& task) {
 }
 
 DBError DBFind::Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
-  if (mRequests.empty()) return kErrorNoRequest;
   Task task(kFinding, Task::kCancellable, 0, 0);
   DBTempRidList found(mFileUser);
   DBError const error = Find(found, foundSet, task);
@@ -516,7 +517,6 @@ DBError DBFind::Constrain(DBAbstractRidList& foundSet, DBAbstractRidList& result
 }
 
 DBError DBFind::Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result) {
-  if (mRequests.empty()) return kErrorNoRequest;
   DBTempRidList found(mFileUser);
   DBError const error = Find(found);
   if (error != 0 && error != kErrorNoMatch) return error;

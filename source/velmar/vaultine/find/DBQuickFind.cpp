@@ -67,10 +67,11 @@ DBError DBQuickFind::FollowFields() {
   mFileUser.FollowSchema();  // which also knows where the fields are
   std::uint32_t version = mFileUser.GetLocalSchemaVersion();
   for (DBFieldSpec const& field : mFields) version += GetSchemaVersion(field);
-  if (std::exchange(mSchemaVersion, version) == version) return 0;
+  if (mSchemaVersion == version) return 0;
   mFinds.clear();
   DBError error;
   for (std::size_t i = 0; i < mWords.size() && error == 0; ++i) error = AddWord(mWords[i]);
+  if (error == 0) mSchemaVersion = version;  // records with only some of the words would be too many
   return error;
 }
 
