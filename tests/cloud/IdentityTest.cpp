@@ -1,12 +1,10 @@
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
-#include <atomic>
 #include <ctime>
 #include <thread>
 
 #include "../peers/TestCloud.h"
+#include "../support/MachineClock.h"
 #include "../support/TestFolder.h"
 #include "CloudFactory.h"
 #include "ZOROMgr.h"
@@ -16,14 +14,6 @@
 #include "support/Directory.h"
 #include "support/ErrorCodes.h"
 #include "support/WholeFile.h"
-
-static std::atomic<int> sClockWasSlow{0};  // by so many seconds, until somebody has set it
-
-extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
-  int const result = static_cast<int>(::syscall(SYS_clock_gettime, clock, time));
-  if (clock == CLOCK_REALTIME) time->tv_sec += sClockWasSlow;
-  return result;
-}
 
 namespace Velmar {
 
@@ -167,9 +157,9 @@ TEST_F(IdentityTest, OneRenewalServesAllWhoAsk) {
 TEST_F(IdentityTest, TokensExpireByAClockThatWasSetRight) {
   std::string const token = Valid();
   EXPECT_EQ(identity.CheckTokenExpiration(token), 0);
-  sClockWasSlow = 3600;
+  MachineClock::isAhead = 3600;
   EXPECT_EQ(identity.CheckTokenExpiration(token), kErrorWrongAccount);
-  sClockWasSlow = 0;
+  MachineClock::isAhead = 0;
 }
 
 TEST_F(IdentityTest, OnlyARefusalSignsOut) {

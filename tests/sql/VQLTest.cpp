@@ -1,9 +1,15 @@
 #include "VQL.h"
 
 #include <fstream>
+#include <memory>
+#include <set>
 
+#include "../support/MachineClock.h"
 #include "../support/Places.h"
+#include "DBTransaction.h"
 #include "SqlFile.h"
+#include "VQLParserDriver.h"
+#include "support/Task.h"
 #include "vaultine/sql/ResultRows.h"
 
 namespace VQL {
@@ -41,6 +47,39 @@ TEST_P(StatementsTest, HaveTheirResults) {
     ++count;
   }
   EXPECT_GT(count, 100);
+}
+
+// Midnight may come while a statement reads, and a long one stamps many records.
+using TimesTest = SqlFile;
+TEST_F(TimesTest, AStatementHasOneForAllRows) {
+  constexpr int kDay = 86400;
+  struct Hurry {
+    Hurry() { Velmar::MachineClock::jumps = kDay; }
+    ~Hurry() { Velmar::MachineClock::jumps = Velmar::MachineClock::isAhead = 0; }
+  } const hurry;
+  Ask("CREATE TABLE items (id INT)");
+  ASSERT_EQ(Ask("INSERT INTO items VALUES (1), (2), (3)"), "");
+  VQLParserDriver driver(u"SELECT CURRENT_DATE, CURTIMESTAMP, CURRENT_TIMESTAMP(id), TIME() FROM items",
+                         *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  DBTransaction transaction;
+  Task task(0, Task::kCancellable, 0, 0);
+  std::set<std::int64_t> days;
+  DBData value;
+  for (std::size_t run = 1; run <= 2; ++run) {
+    ASSERT_EQ(query->Execute(transaction, task), 0);
+    ASSERT_EQ(query->GetResultSize(), 3);
+    for (std::int64_t row = 1; row <= 3; ++row) {
+      for (unsigned column = 0; column < 3; ++column) {
+        ASSERT_EQ(query->GetData(row, column, value), 0);
+        days.insert(value.GetAsTimeStamp().GetDaysSinceEpoch());
+      }
+      ASSERT_EQ(query->GetData(row, 3, value), 0);
+      EXPECT_EQ(value.GetNativeType(), kDataTime);
+    }
+    EXPECT_EQ(days.size(), run);  // each has its own
+  }
 }
 
 }  // namespace

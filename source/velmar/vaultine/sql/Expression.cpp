@@ -60,6 +60,11 @@ int CurrentUser::Solve(Value& result) {
   return 0;
 }
 
+int CurrentMoment::Solve(Value& result) {
+  result.SetTime(mEnv.now, mType);
+  return 0;
+}
+
 // --- Types -------------------------------------------------------------------------------------------------
 
 DBDataType Expr::GetType() const {

@@ -15,6 +15,7 @@ namespace VQL {
 
 class Parameters;
 class RowQuery;
+struct QueryEnv;
 
 constexpr DBDataType kUndetermined{8};  // the type of a parameter
 
@@ -278,6 +279,18 @@ public:
 
 private:
   DBFileUser const& mFileUser;
+};
+
+// The date, the time or both, when the statement began.
+class CurrentMoment final : public Expression {
+public:
+  CurrentMoment(QueryEnv const& env, DBDataType type) noexcept : mEnv(env), mType(type) {}
+  DBDataType GetType() const override { return mType; }
+  int Solve(Value& result) override;
+
+private:
+  QueryEnv const& mEnv;
+  DBDataType const mType;
 };
 
 }  // namespace VQL

@@ -281,11 +281,6 @@ int DayName(Operands a, std::size_t, Value& result) {
 int DayOfWeek(Operands a, std::size_t, Value& result) {
   return Set(result, FixPt(a[0].GetTime().DayOfWeek()));
 }
-template <DBDataType type>
-int Now(Operands, std::size_t, Value& result) {
-  result.SetTime(DateTime::Now(), type);
-  return 0;
-}
 
 // --- Conversions -------------------------------------------------------------------------------------------
 
@@ -354,9 +349,9 @@ constexpr FunctionInfo kFunctions[] = {
     {kTrimLeading, nullptr, "Tt", kDataText, Trim<true, false>},
     {kTrimTrailing, nullptr, "Tt", kDataText, Trim<false, true>},
     {kTrimBoth, nullptr, "Tt", kDataText, Trim<true, true>},
-    {kCurrentTime, nullptr, "v", kDataTime, Now<kDataTime>},
-    {kCurrentTimestamp, nullptr, "v", kDataTimeStamp, Now<kDataTimeStamp>},
-    {kCurrentDate, nullptr, "", kDataDate, Now<kDataDate>},
+    {kCurrentTime, nullptr, "v", kDataTime},
+    {kCurrentTimestamp, nullptr, "v", kDataTimeStamp},
+    {kCurrentDate, nullptr, "", kDataDate},
     {kMonth, nullptr, "D", kDataNumber, PartOfTime<2>},
     {kDay, nullptr, "D", kDataNumber, PartOfTime<3>},
     {kYear, nullptr, "D", kDataNumber, PartOfTime<1>},

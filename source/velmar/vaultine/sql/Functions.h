@@ -12,7 +12,8 @@ struct FunctionInfo {
   // also a timestamp; V any value, C one that compares with the first. Operands come as what their letter says.
   char const* operands;
   DBDataType result;
-  // Gets no operand that is NULL: then the result is NULL, too. Null for those that Expr solves itself.
+  // Gets no operand that is NULL: then the result is NULL, too. Null for those that Expr solves itself, and for those that
+  // become another expression.
   int (*solve)(Value const* operands, std::size_t count, Value& result) = nullptr;
 };
 FunctionInfo const& GetFunctionInfo(ExprType type) noexcept;

@@ -388,6 +388,8 @@ Expression& SqlExpressions::MakeFunction(ExprNode const& node, ExprType type) {
   Expr& function = Add<Expr>(type, std::move(operands));
   if (!function.IsValid()) Fail(*node.token, kArgumentCount, {GetFunctionName(*node.token)});
   int const invalid = function.FindInvalidOperand(types);
+  if (invalid < 0 && type >= kCurrentTime && type <= kCurrentDate)
+    return Add<CurrentMoment>(mStatement->GetEnv(), function.GetType());
   if (invalid < 0) return function;
   unistring const name = GetFunctionName(*node.token);
   if (isTrim || name == u"EXTRACT") Fail(*node.token, kIncompatible);

@@ -48,6 +48,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (DBError const error = CheckTables(); error != 0) return error;
   mEnv.transaction = &transaction;
   mEnv.task = &task;
+  mEnv.now = DateTime::Now();
   ++mEnv.run;
   mHeldRows.clear();
   mResultSize = 0;
