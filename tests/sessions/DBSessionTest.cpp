@@ -19,6 +19,7 @@
 #include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
+#include "../support/MachineClock.h"
 #include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
@@ -614,6 +615,16 @@ TEST_F(DBSessionTest, AFileIsOpenOnceHoweverManyTypeItsPassPhrase) {
   ASSERT_TRUE(other.opened.valid());
   EXPECT_EQ(other.opened.get(), kErrorSingleUser);
   HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
+}
+
+// Applications ask for the password again by it.
+TEST_F(DBSessionTest, WhoeverLeavesASleepingMachineIsIdle) {
+  session.IndicateNotIdle();
+  EXPECT_LT(session.SecondsIdle(), 60);
+  MachineClock::hasSlept += 3600;
+  EXPECT_GE(session.SecondsIdle(), 3600);
+  session.IndicateNotIdle();
+  EXPECT_LT(session.SecondsIdle(), 60);
 }
 
 TEST_F(DBSessionTest, FilesTellWhatTheyAllow) {

@@ -76,8 +76,11 @@ public:
   AutoOpenMode GetAutoOpenMode() const noexcept { return mAutoOpenMode; }
   void SetAutoOpenMode(AutoOpenMode mode) noexcept { mAutoOpenMode = mode; }
   Tick SessionStartTicks() const noexcept { return mStart; }
-  void IndicateNotIdle() noexcept { mLastActivity = Tick::CurrentTick(); }
-  std::uint32_t SecondsIdle() const noexcept { return mLastActivity.load().DiffCurrentSecs(); }
+  void IndicateNotIdle() noexcept { mLastActivity = MillisecondsAwakeOrAsleep(); }
+  // Also while the machine slept: whoever opens it the next morning may be somebody else.
+  std::uint32_t SecondsIdle() const noexcept {
+    return static_cast<std::uint32_t>((MillisecondsAwakeOrAsleep() - mLastActivity) / 1000);
+  }
   std::uint64_t GetNextRCTransactionID() noexcept {
     return mNextRemoteId.fetch_add(1, std::memory_order_relaxed) + 1;
   }
@@ -398,7 +401,7 @@ private:
   unistring mName;
   std::uint32_t const mSessionId;
   Tick const mStart;
-  std::atomic<Tick> mLastActivity;
+  std::atomic<std::int64_t> mLastActivity;
   std::atomic<std::uint64_t> mNextRemoteId{0};
   mutable LongWaitMutex mOpeningMutex;  // one opening of a session at a time
   LongWaitMutex mLoginQuestions;        // and one question for a password, without the former

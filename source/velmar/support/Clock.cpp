@@ -28,6 +28,10 @@ std::int64_t CurrentTime() noexcept {
   return duration_cast<seconds>(start + SinceBoot()).count();
 }
 
+std::int64_t MillisecondsAwakeOrAsleep() noexcept {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(SinceBoot()).count();
+}
+
 Tick Tick::CurrentTick() noexcept {
   std::uint32_t const now = static_cast<std::uint32_t>(Steady<std::chrono::milliseconds>());
   return Tick(now ? now : 1);

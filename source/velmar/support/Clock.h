@@ -10,6 +10,9 @@ namespace Velmar {
 // slept: so no deadline jumps when somebody sets the clock.
 VELMAR_EXPORT std::int64_t CurrentTime() noexcept;
 
+// The same in milliseconds since some moment.
+VELMAR_EXPORT std::int64_t MillisecondsAwakeOrAsleep() noexcept;
+
 // Steady milliseconds in 32 bits, for spans of up to 49 days; the differences are right across the wrap. 0
 // means never, and is never the current tick.
 class VELMAR_EXPORT Tick {

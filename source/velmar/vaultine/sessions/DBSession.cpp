@@ -59,7 +59,7 @@ DBSession::DBSession(DBAuthenticationInfo const& info)
       mName(info.GetUserNameW()),
       mSessionId(TakeId(sLastUniqueDBSessionID)),
       mStart(Tick::CurrentTick()),
-      mLastActivity(mStart),
+      mLastActivity(MillisecondsAwakeOrAsleep()),
       mNotifications(std::make_unique<DBNotifications>(*this)) {
   DBSessionInfo::Get().sessionId = mSessionId;
   sSessionList.AtomicAddItem(this);
