@@ -11,12 +11,14 @@
 #include <utility>
 
 #include "../peers/TestCloud.h"
+#include "../support/MachineClock.h"
 #include "../support/TestFolder.h"
 #include "../support/WorkingFolder.h"
 #include "CloudFactory.h"
 #include "OpenSSL.h"
 #include "cloud/Replies.h"
 #include "network/WebTransfer.h"
+#include "support/Clock.h"
 #include "support/ErrorCodes.h"
 #include "support/File.h"
 #include "support/WatchedCall.h"
@@ -284,6 +286,24 @@ TEST_F(CisternTest, TagsKeepWhatIsKnownOfADatabase) {
                                    static_cast<std::uint64_t>(scn)),
               needed);
   EXPECT_TRUE(drive->CheckRCNeeded({{"RC-Delete-SCN", "never"}}, 7));
+}
+
+// The process begins before the network has set the clock of its machine.
+struct EarlyStart {
+  EarlyStart() {
+    constexpr int kYear = 366 * 86400;
+    MachineClock::isAhead = kYear;
+    static_cast<void>(CurrentTime());
+    MachineClock::isAhead = 0;
+  }
+};
+struct EarlyCisternTest : EarlyStart, CisternTest {};
+
+TEST_F(EarlyCisternTest, FilesAreNoOlderThanTheyAre) {
+  ASSERT_EQ(Put(u"a.jkd12", "12345"), 0);
+  std::uint32_t age = 0;
+  EXPECT_EQ(drive->GetLastModified(Path(u"a.jkd12"), Cistern::kDatabaseFolder, age), 0);
+  EXPECT_NEAR(age, static_cast<double>(std::max<std::time_t>(std::time(nullptr) - kChanged, 0)), 300);
 }
 
 TEST_F(CisternTest, FoldersAreListedMovedAndRemoved) {

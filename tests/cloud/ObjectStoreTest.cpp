@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "../peers/TestStore.h"
+#include "../support/MachineClock.h"
 
 using namespace Velmar;
 
@@ -176,15 +177,24 @@ TEST_F(OddStoreTest, WhoIsSentElsewhereHasDoneNothing) {
 }
 
 TEST_F(OddStoreTest, TheStoresTimeCounts) {
-  std::time_t now = std::time(nullptr) + 7200;
+  std::time_t now = std::time(nullptr);
   answer = [&](WebRequest const& request) {
     std::tm time{};
     strptime(request.headers.at("x-amz-date").c_str(), "%Y%m%dT%H%M%SZ", &time);
     return WebReply{std::abs(timegm(&time) - now) < 900 ? 200 : 403, "", Date(now) + "ETag: \"1\"\r\n"};
   };
+  // Also where somebody sets this machine's clock right, once the store has told that it was wrong: an address is only signed.
+  MachineClock::isAhead = -3600;
   EXPECT_EQ(store.Head("a", {}, object), 0);
-  now -= 7200;
-  EXPECT_EQ(store.Head("a", {}, object), 0);
+  MachineClock::isAhead = 0;
+  std::string const address = store.Presign("a", 60, {});
+  std::tm signedAt{};
+  ASSERT_TRUE(strptime(address.c_str() + address.find("X-Amz-Date=") + 11, "%Y%m%dT%H%M%SZ", &signedAt));
+  EXPECT_NEAR(static_cast<double>(timegm(&signedAt) - now), 0, 300);
+  for (int const apart : {7200, -7200}) {
+    now += apart;
+    EXPECT_EQ(store.Head("a", {}, object), 0);
+  }
 }
 
 TEST_F(ObjectStoreTest, KeysTravelOnlyEncrypted) {

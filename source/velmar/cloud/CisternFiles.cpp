@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "cloud/CisternAccess.h"
-#include "support/Clock.h"
 #include "support/Debug.h"
 
 namespace Velmar {
@@ -82,9 +81,9 @@ Error Cistern::GetLastModified(UniversalPath const& path, FolderType type, std::
   Error error = GetKey(path, type, key);
   if (error == 0) error = FindObject(key, found);
   if (error != 0) return error == kErrorDoesNotExist ? Error(kErrorStoreFailed) : error;
-  // The store's clock may be ahead.
-  seconds =
-      static_cast<std::uint32_t>(std::clamp<std::int64_t>(CurrentTime() - found.changed, 0, 0xFFFFFFFF));
+  // The store's clock may be a little ahead.
+  std::int64_t const age = ObjectStore::GetTime() - found.changed;
+  seconds = static_cast<std::uint32_t>(std::clamp<std::int64_t>(age, 0, 0xFFFFFFFF));
   return 0;
 }
 

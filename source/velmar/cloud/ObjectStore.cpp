@@ -7,8 +7,11 @@
 #include <atomic>
 #include <chrono>
 #include <ctime>
+#include <limits>
 #include <thread>
 
+#include "support/Clock.h"
+#include "support/DateTime.h"
 #include "support/Digest.h"
 #include "support/Encoding.h"
 
@@ -49,11 +52,13 @@ std::string Join(ObjectStore::Tags const& query) {  // in the order of names, as
   return text;
 }
 
-// Stores refuse what is signed a quarter of an hour off their own time: by how much this machine's clock is slow.
-std::atomic<std::int64_t> sClockDelay = 0;
+// Stores refuse what is signed a quarter of an hour off their own time. By how much that is ahead of CurrentTime, which stays when somebody
+// sets this machine's clock; until a store has told it, that clock counts.
+constexpr std::int64_t kUnknown = std::numeric_limits<std::int64_t>::min();
+std::atomic<std::int64_t> sAhead = kUnknown;
 
 std::string Now() {  // 20260102T030405Z
-  std::time_t const now = std::time(nullptr) + sClockDelay;
+  std::time_t const now = ObjectStore::GetTime();
   std::tm parts;
   char text[17];
   std::strftime(text, sizeof text, "%Y%m%dT%H%M%SZ", gmtime_r(&now, &parts));
@@ -128,13 +133,19 @@ bool IsWhole(std::string_view xml, std::string const& element) {
 // Whether the store's time is another than the one that requests were signed with.
 bool SetClock(std::string const& date) {
   constexpr std::int64_t kMostApart = 300;
-  std::int64_t const now = ToSeconds(date), delay = now - std::time(nullptr);
-  if (now <= 0 || std::abs(delay - sClockDelay) < kMostApart) return false;
-  sClockDelay = delay;
+  std::int64_t const now = ToSeconds(date);
+  if (now <= 0 || std::abs(now - ObjectStore::GetTime()) < kMostApart) return false;
+  sAhead = now - CurrentTime();
   return true;
 }
 
 }  // namespace
+
+std::int64_t ObjectStore::GetTime() noexcept {
+  std::int64_t const ahead = sAhead;
+  return ahead != kUnknown ? CurrentTime() + ahead
+                           : static_cast<std::int64_t>(DateTime::NowAsMicroSecSinceEpoch() / 1'000'000);
+}
 
 std::string ObjectStore::GetHost() const {
   return mAccess.bucket + ".s3." + mAccess.region + ".amazonaws.com";

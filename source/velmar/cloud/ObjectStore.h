@@ -46,6 +46,7 @@ public:
   explicit ObjectStore(Access access, std::function<bool(Access&)> renew = {})
       : mAccess(std::move(access)), mRenew(std::move(renew)) {}
   void SetAccess(Access const& access) { mAccess = access; }
+  static std::int64_t GetTime() noexcept;                          // that of stores, in seconds since 1970
   Failure const& GetFailure() const noexcept { return mFailure; }  // of the last request that failed
 
   Error Head(std::string const& key, Key const& secret, Object& object);
