@@ -100,6 +100,28 @@ TEST_F(GuestRightsTest, ManagersChangeTheirOwnAccountsAsAWhole) {
   EXPECT_EQ(Guest(path, u"Office", u"pen").error, 212);
 }
 
+// The host counts their days. His clock is a year behind hers.
+TEST_F(GuestRightsTest, PasswordsAreAsOldAsTheirHostSays) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Duplicate(DBPrivileges(*file, DBPrivileges::KDataEntry())), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  set.SetPasswordExpiration(90);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Tom", u"plum", HBSerialKey<7>(set.GetKey()));
+  AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());
+  EXPECT_EQ(Guest(path, u"Tom", u"plum").error, 0);
+  Guest eva(path, u"Eva", u"oak");
+  ASSERT_EQ(eva.error, 0);
+  RCConnection& host = *eva.file->GetMainFile()->GetConnection();
+  host.SetLastLocalTimestamp(DateTime::Now().GetSecondsSinceEpoch());
+  host.SetLastTimestampDelta(FixPt(-366 * 86400));
+  DBUserAccount tom(*eva.file, u"Tom");
+  ASSERT_EQ(tom.Open(), 0);
+  ASSERT_EQ(tom.SetPassword(u"fig", false), 0);
+  ASSERT_EQ(tom.Commit(), 0);
+  EXPECT_EQ(Guest(path, u"Tom", u"fig").error, kErrorPasswordExpired);
+}
+
 // Wherever the one who takes them and the one who has them are.
 TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());

@@ -44,6 +44,13 @@ bool IsZORO(DBUserAccount::UserType type) noexcept {
   return type == DBUserAccount::kZOROUser || type == DBUserAccount::kZOROGroup;
 }
 
+// He counts the days of a password, and the clock of a guest may be years off.
+DateTime GetTimeOfHost(DBFileUser& fileUser) {
+  constexpr std::uint16_t kHostTimeStamp = 1060;
+  DBData now;
+  return fileUser.GetValue(kHostTimeStamp, nullptr, 1, now) == 0 ? now.GetAsTimeStamp() : DateTime::Now();
+}
+
 }  // namespace
 
 HBSerialKey<7> const& DBUserAccount::KGuestAccount() noexcept {
@@ -296,7 +303,7 @@ DBError DBUserAccount::SetPassword(unistring const& password, bool ownChange) {
     if (MatchPasswordData(password)) return kErrorSamePassword;
   }
   if (DBError const error = SetPasswordData(password); error != 0) return error;
-  DateTime status = DateTime::Now();
+  DateTime status = GetTimeOfHost(GetFileUser());
   status.microsecond = GetStatusInfo().microsecond;
   if (isOwn) {
     status.microsecond &= ~kForceExpire;
