@@ -3,6 +3,9 @@
 #include "../records/Shop.h"
 #include "DBExpressionEnv.h"
 #include "DBFontMapper.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+#include "vaultine/locks/DBLock.h"
 
 namespace Velmar {
 namespace {
@@ -92,6 +95,38 @@ TEST_F(DBFontCatalogTest, TextsKeepTheirFontsInOtherFiles) {
   std::string const text = css.GetAsText().AsUnistring().ToUTF8();
   EXPECT_NE(text.find("Nowhere Sans"), text.npos) << text;
   EXPECT_NE(text.find("Nowhere Serif"), text.npos) << text;
+}
+
+// Somebody may keep changes off the file for minutes, also since a font was begun. Nobody who reads a text waits for the end of that, and
+// texts that come after it have their fonts.
+TEST_F(DBFontCatalogTest, NobodyWaitsForWhoeverKeepsFontsAsTheyAre) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(others.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> letters;
+  ASSERT_EQ(session.CreateFileUser(letters, engine.GetPath("Letters.jkd12")), 0);
+  std::uint16_t font = 0;
+  ASSERT_TRUE(
+      letters->GetFontCatalog().SearchForBestMatch(u"Nowhere Serif", SystemFontID::kRoman, font, true));
+  struct : TaskHandler {
+    void Begin(Task& task) override {
+      constexpr int kWaitForLock = 3;
+      hasWaited |= task.GetKind() == kWaitForLock;
+    }
+    bool Continue(Task&) override { return !hasWaited; }
+    bool hasWaited = false;
+  } handler;
+  DBLock keeping(DBLockUser(*theirs, 0), DBLock::MakePath(*theirs, KFontList), kDBLockR);
+  ASSERT_EQ(keeping.Lock(0), 0);
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  EXPECT_EQ(Evaluate("GetAsCSS(TextFont(\"a\"; \"Nowhere Sans\"))"), Evaluate("GetAsCSS(\"a\")"));
+  DBFontMapper const& fonts = file->GetFontMapper();
+  EXPECT_NE(fonts.GetFamilyName(fonts.MapFromFile(letters->GetFontMapper(), font)), u"Nowhere Serif");
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_FALSE(handler.hasWaited);
+  ASSERT_EQ(keeping.Unlock(0), 0);
+  EXPECT_EQ(fonts.GetFamilyName(fonts.MapFromFile(letters->GetFontMapper(), font)), u"Nowhere Serif");
 }
 
 // A name leads to its substitutes, and circles end.

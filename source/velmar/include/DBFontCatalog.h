@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "DBMemberOrdering.h"
+#include "support/Clock.h"
 #include "support/Fonts.h"
 
 namespace Velmar {
@@ -39,6 +41,8 @@ private:
   friend class DBFontMapper;
   DBError InternalCreateNewEntry(unistring const& familyName, unistring const& postScriptName,
                                  SystemFontID::CodeSet codeSet);
+  DBError CreateInOpenCatalog(unistring const& familyName, unistring const& postScriptName,
+                              SystemFontID::CodeSet codeSet);
 };
 
 // The fonts that styled texts of a file name, each by a number that stays.
@@ -58,6 +62,10 @@ public:
   std::vector<std::uint16_t> GetFontsByName(unistring const& name);
   void FontIdToFontInfo(std::uint16_t font, StoredFontInfo& info);
   std::uint16_t FontInfoToFontId(StoredFontInfo const& info);
+
+private:
+  friend class DBFontEntry;
+  std::optional<Tick> mRefused;  // when somebody has last waited in vain to add a font
 };
 
 }  // namespace Velmar

@@ -5,7 +5,6 @@
 #include <unordered_map>
 
 #include "DBFontCatalog.h"
-#include "support/Clock.h"
 
 namespace Velmar {
 
@@ -40,7 +39,6 @@ private:
   mutable HBSerialKey<9> mModCount;
   mutable std::unordered_map<std::uint16_t, Mapping> mToSystem;
   mutable std::unordered_map<std::uint32_t, std::uint16_t> mFromSystem;
-  mutable std::optional<Tick> mRefused;  // when the file last took no new font
 };
 
 // Changes the fonts of a text that goes from one file to another.

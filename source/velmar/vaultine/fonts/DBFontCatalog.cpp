@@ -5,6 +5,7 @@
 #include "DBFontMapper.h"
 #include "DBResource.h"
 #include "support/Thread.h"
+#include "vaultine/catalog/Patience.h"
 
 namespace Velmar {
 
@@ -16,6 +17,7 @@ namespace {
 constexpr int kDuplicate = 12;
 constexpr int kTries = 3;
 constexpr std::uint32_t kPause = 250;
+constexpr std::uint32_t kSecondsToNext = 10;
 
 std::vector<unistring> SplitNames(unistring const& names) {
   std::vector<unistring> list;
@@ -76,27 +78,39 @@ void DBFontEntry::SetCodeSet(SystemFontID::CodeSet codeSet) {
   SetMemberData(KStatus, value, sizeof value);
 }
 
+DBError DBFontEntry::CreateInOpenCatalog(unistring const& familyName, unistring const& postScriptName,
+                                         SystemFontID::CodeSet codeSet) {
+  if (DBError const error = Create(); error != 0) return error;
+  SetCodeSet(codeSet);
+  if (!postScriptName.empty()) static_cast<void>(SetPostScriptName(postScriptName));  // never fails
+  static_cast<void>(SetName(familyName));
+  return Commit();
+}
+
+// Texts that are only read need fonts, too, and many may do so while somebody keeps changes off the file for minutes, such as for a
+// compressed copy. So the first one waits for a moment, also when that has begun since it opened the catalog, and the others just try.
 DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistring const& postScriptName,
                                             SystemFontID::CodeSet codeSet) {
-  DBCatalog& catalog = GetParentCatalog();
-  bool const wasOpen = catalog.IsOpen();
-  DBError error;
-  if (!wasOpen) error = catalog.Open();
-  for (int i = 1; i < kTries && error == kErrorLockConflict; ++i) {
+  auto& catalog = static_cast<DBFontCatalog&>(GetParentCatalog());
+  if (catalog.IsOpen()) return CreateInOpenCatalog(familyName, postScriptName, codeSet);
+  KeepsChangesOff const impatience(GetFileUser().GetMainFile());
+  bool const waits = !catalog.mRefused || catalog.mRefused->DiffCurrentSecs() >= kSecondsToNext;
+  for (int attempt = 1;; ++attempt) {
+    DBError error = catalog.Open();
+    if (error == 0) error = CreateInOpenCatalog(familyName, postScriptName, codeSet);
+    if (error == 0) error = catalog.Commit();
+    if (error == 0) {
+      catalog.mRefused.reset();
+      return 0;
+    }
+    catalog.Abort();
+    if (error != kErrorLockConflict || !waits) return error;
+    if (attempt == kTries) {
+      catalog.mRefused = Tick::CurrentTick();
+      return error;
+    }
     Thread::Sleep(kPause);
-    error = catalog.Open();
   }
-  if (error == 0) error = Create();
-  if (error == 0) {
-    SetCodeSet(codeSet);
-    if (!postScriptName.empty()) static_cast<void>(SetPostScriptName(postScriptName));  // never fails
-    static_cast<void>(SetName(familyName));
-    error = Commit();
-  }
-  if (wasOpen) return error;
-  if (error == 0) return catalog.Commit();
-  catalog.Abort();
-  return error;
 }
 
 DBError DBFontEntry::CreateNewOrvikEntry(unistring const& name, SystemFontID::CodeSet codeSet) {

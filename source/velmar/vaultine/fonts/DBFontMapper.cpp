@@ -104,17 +104,12 @@ std::uint16_t DBFontMapper::MapFromFile(DBFontMapper const& other, std::uint16_t
   return added ? *added : MapFromSystem(system);
 }
 
-// Each attempt waits for those who have the fonts locked. A backup keeps them so for long, and many texts may be read meanwhile.
 std::optional<std::uint16_t> DBFontMapper::AddFont(unistring const& name, unistring const& postScriptName,
                                                    SystemFontID::CodeSet codeSet) const {
-  constexpr std::uint32_t kSecondsToNext = 10;
-  if (GetPatience(mFileUser) == 0) return {};  // its own thread keeps them so
-  if (mRefused && mRefused->DiffCurrentSecs() < kSecondsToNext) return {};
-  mRefused.reset();
+  if (GetPatience(mFileUser) == 0) return {};  // its own thread keeps changes off the file
   DBFontEntry entry(mFileUser.GetFontCatalog(), DBFontEntry::kNoFont);
-  if (entry.InternalCreateNewEntry(name, postScriptName, codeSet) == 0) return entry.GetFontId();
-  mRefused = Tick::CurrentTick();
-  return {};
+  if (entry.InternalCreateNewEntry(name, postScriptName, codeSet) != 0) return {};
+  return entry.GetFontId();
 }
 
 void DBFontMapper::AddSystemFont(SystemFontID font) const {
