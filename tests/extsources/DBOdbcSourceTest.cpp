@@ -155,6 +155,45 @@ TEST_F(DBOdbcSourceTest, FollowsTheColumnsOfATable) {
       "#202 3 x a ");
 }
 
+// An edit follows all columns or, while the application has a field open that would change, none. One whose change a summary refuses
+// keeps no other from that.
+TEST_F(DBOdbcSourceTest, FollowsColumnsAsAWhole) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, a INT, b INT, c INT)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBTable member(schema.GetTableCatalog(), file->GetTableProxy(table).GetTableKey());
+  DBFieldCatalog& fields = schema.GetFieldCatalog(member.GetKey());
+  ASSERT_EQ(fields.Open(), 0);
+  DBField total(fields, KUnknown);
+  ASSERT_EQ(total.Create(), 0);
+  ASSERT_EQ(total.SetName(u"Total"), 0);
+  total.SetFieldType(DBField::kSummary);
+  total.SetDataType(kDataNumber);
+  DBField::SummaryDef summary;
+  summary.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"a"));
+  total.SetSummaryDef(summary);
+  ASSERT_EQ(total.Commit(), 0);
+  server.Run(
+      "USE shop; ALTER TABLE t MODIFY a VARCHAR(9), MODIFY b VARCHAR(9), MODIFY c VARCHAR(9), ADD d INT");
+  auto const getTypes = [&] {
+    std::string types;
+    for (char16_t const* const name : {u"a", u"b", u"c", u"d"}) {
+      HBSerialKey<7> key;
+      types +=
+          fields.GetKeyByName(name, key, true) ? std::to_string(DBField(fields, key).GetDataType()) : "-";
+    }
+    return types;
+  };
+  DBField edited(fields, fields.GetKeyByName(u"c"));
+  ASSERT_EQ(edited.Open(), 0);
+  EXPECT_EQ(Source().SyncTable(member, DBDataSource::kCreateFields), kErrorLockConflict);
+  EXPECT_EQ(getTypes(), "222-");
+  edited.Abort();
+  EXPECT_EQ(Source().SyncTable(member, DBDataSource::kCreateFields), kErrorTypeIsSummarized);
+  EXPECT_EQ(getTypes(), "2112");
+}
+
 TEST_F(DBOdbcSourceTest, LetsTheDatabaseSearch) {
   server.Run(
       "USE shop; CREATE TABLE big(id INT PRIMARY KEY, v VARCHAR(60), day DATE, at DATETIME, kind "

@@ -79,7 +79,8 @@ public:
   DBError LookupTable(HBSerialKey<5> const& table, DBSchema* schema = nullptr) {
     return OnLookupTable(table, schema);
   }
-  // Gives a table that belongs to an open edit a field for each column, and those whose column has gone none.
+  // Gives a table that belongs to an open edit a field for each column, and those whose column has gone none. 8003: one of them is open, and
+  // nothing has changed.
   DBError SyncTable(DBTable& table, std::uint32_t flags) {
     return mIsConnected ? OnSyncTable(table, flags) : DBError();
   }

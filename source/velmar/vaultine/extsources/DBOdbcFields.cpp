@@ -90,50 +90,38 @@ DBOdbcSource::Properties DBOdbcSource::GetProperties(DBExternalTable const& sour
   bool const hasLength = isSupported && type == kDataText && width != 0;
   choose(DBField::kMaxLength, hasLength);
   if (hasLength) definition.maxDataLength = width;
-  return {definition, flags};
+  return {column.name, definition, flags};
 }
 
-// Writes only what has changed: mostly nothing.
-DBError DBOdbcSource::SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key,
-                                    unistring const& column, Properties const& wanted) {
-  DBField field(fields, key);
+bool DBOdbcSource::Properties::AreThoseOf(DBField const& field) const {
   DBField::FieldDefinition const& now = field.GetFieldDefinition();
-  DBField::FieldDefinition const& then = wanted.definition;
-  bool const isSame = now.fieldType == then.fieldType && now.dataType == then.dataType &&
-                      now.options == then.options && now.validation == then.validation &&
-                      now.maxDataLength == then.maxDataLength && field.GetESSOptions() == wanted.flags &&
-                      field.GetESSName() == column;
-  if (isSame) return 0;
-  if (DBError const error = fields.IsOpen() ? DBError() : fields.Open(); error != 0) return error;
+  return now.fieldType == definition.fieldType && now.dataType == definition.dataType &&
+         now.options == definition.options && now.validation == definition.validation &&
+         now.maxDataLength == definition.maxDataLength && field.GetESSOptions() == flags &&
+         field.GetESSName() == column;
+}
+
+DBError DBOdbcSource::SetProperties(DBField& field, Properties const& wanted) {
   if (DBError const error = field.Open(); error != 0) return error;
+  DBField::FieldDefinition const& then = wanted.definition;
   field.SetFieldType(static_cast<DBField::FieldType>(then.fieldType));
   field.SetDataType(static_cast<DBDataType>(then.dataType));
   field.SetOptions(then.options);
   field.SetValidationOptions(then.validation);
   field.SetValidMaxDataLength(then.maxDataLength);
   field.SetESSOptions(wanted.flags);
-  field.SetESSName(column);
+  field.SetESSName(wanted.column);
   return field.Commit();
 }
 
+// Mostly nothing has changed, and nothing is written. While the application edits one of the fields that would change, none does.
 DBError DBOdbcSource::SyncFields(DBExternalTable& source, DBFieldCatalog& fields, bool createsFields) {
-  std::uint32_t tableFlags = 0;
-  fields.GetMemberDataSwapped(KODBCFlags, tableFlags);
-  bool const hasWeakKey = source.GetKeyKind() == DBExternalTable::kNoKey ||
-                          source.GetKeyKind() == DBExternalTable::kDesignatedKey;
-  std::uint32_t const wanted = hasWeakKey ? tableFlags | kHasNoRowKey : tableFlags & ~kHasNoRowKey;
-  if (wanted != tableFlags || createsFields) {
-    if (DBError const error = fields.IsOpen() ? DBError() : fields.Open(); error != 0) return error;
-    if (wanted != tableFlags) fields.SetMemberDataSwapped(KODBCFlags, wanted);
-  }
-
   std::map<unistring, HBSerialKey<5>> shown;  // fields by their columns
   DBMemberTypedIterator<DBField> iterator(fields, DBCatalog::kByKey);
   iterator.SetIgnorePrivileges(true);
   while (DBField const* const field = iterator.GetNext()) {
     if (field->IsShadow()) shown.emplace(field->GetESSName(), field->GetKey());
   }
-  DBError collision;
   QNODBC::ODBCQuery const& columns = source.GetDescription();
   // A column that has got another case is still the one that its field shows.
   auto const findRenamed = [&](unistring const& name) {
@@ -144,32 +132,64 @@ DBError DBOdbcSource::SyncFields(DBExternalTable& source, DBFieldCatalog& fields
       return !isThere && known.first.CaseInsensitiveEqual(name);
     });
   };
+  std::vector<std::pair<HBSerialKey<5>, Properties>> changes;
+  auto const follow = [&](DBField const& field, Properties const& wanted) {
+    if (!wanted.AreThoseOf(field)) changes.emplace_back(field.GetKey(), wanted);
+  };
+  std::vector<int> added;
   for (int i = 0; i < columns.GetNumberOfColumns(); ++i) {
     unistring const name = columns.GetColumnName(i);
     auto known = shown.find(name);
     if (known == shown.end()) known = findRenamed(name);
-    HBSerialKey<5> key = known != shown.end() ? known->second : HBSerialKey<5>(KUnknown);
     if (known != shown.end()) {
+      DBField const field(fields, known->second);
+      follow(field, GetProperties(source, i, field));
       shown.erase(known);
-    } else {
-      if (!createsFields || source.GetColumn(i).naturalType == kDataContainer) continue;
-      DBError const error = CreateField(fields, name, key);
-      if (error == kErrorNameInUse) collision.Set(ErrorString(kErrorColumnNameInUse, name));
-      if (error == kErrorNameInUse) continue;
-      if (error != 0) return error;
+    } else if (createsFields && source.GetColumn(i).naturalType != kDataContainer) {
+      added.push_back(i);
     }
-    if (DBError const error =
-            SetProperties(fields, key, name, GetProperties(source, i, DBField(fields, key)));
-        error != 0)
-      return error;
   }
   for (auto const& [column, key] : shown) {  // which has gone
     DBField const field(fields, key);
-    Properties without{field.GetFieldDefinition(), field.GetESSOptions()};
+    Properties without{column, field.GetFieldDefinition(), field.GetESSOptions()};
     without.definition.fieldType = DBField::kUntyped;
-    if (DBError const error = SetProperties(fields, key, column, without); error != 0) return error;
+    follow(field, without);
   }
-  return collision;
+
+  std::uint32_t tableFlags = 0;
+  fields.GetMemberDataSwapped(KODBCFlags, tableFlags);
+  bool const hasWeakKey = source.GetKeyKind() == DBExternalTable::kNoKey ||
+                          source.GetKeyKind() == DBExternalTable::kDesignatedKey;
+  std::uint32_t const flags = hasWeakKey ? tableFlags | kHasNoRowKey : tableFlags & ~kHasNoRowKey;
+  if (flags == tableFlags && changes.empty() && !createsFields) return 0;
+  if (DBError const error = fields.IsOpen() ? DBError() : fields.Open(); error != 0) return error;
+  for (auto const& [key, wanted] : changes) {
+    DBField field(fields, key);
+    if (DBError const error = field.Open(); error != 0) return error;
+    field.Abort();
+  }
+  if (flags != tableFlags) fields.SetMemberDataSwapped(KODBCFlags, flags);
+  // One may be refused for itself, such as a text that is summed up.
+  DBError result;
+  DBError collision;
+  for (auto const& [key, wanted] : changes) {
+    DBField field(fields, key);
+    result.Set(SetProperties(field, wanted));
+  }
+  for (int const i : added) {
+    unistring const name = columns.GetColumnName(i);
+    HBSerialKey<5> key = KUnknown;
+    DBError const error = CreateField(fields, name, key);
+    if (error == kErrorNameInUse) {
+      collision.Set(ErrorString(kErrorColumnNameInUse, name));
+    } else if (error != 0) {
+      result.Set(error);
+    } else {
+      DBField field(fields, key);
+      result.Set(SetProperties(field, GetProperties(source, i, field)));
+    }
+  }
+  return result != 0 ? result : collision;
 }
 
 bool DBOdbcSource::OnCanChangeDatatype(HBSerialKey<5> const& table, unistring const& name, TypeFlags& types,

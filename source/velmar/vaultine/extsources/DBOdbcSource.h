@@ -67,12 +67,14 @@ private:
   DBError SyncFields(DBExternalTable& source, DBFieldCatalog& fields, bool createsFields);
   DBError CreateField(DBFieldCatalog& fields, unistring const& column, HBSerialKey<5>& key);
   struct Properties {
+    unistring column;
     DBField::FieldDefinition definition;
     std::uint32_t flags;  // those of DBSQLColumn
+
+    bool AreThoseOf(DBField const& field) const;
   };
   Properties GetProperties(DBExternalTable const& source, int column, DBField const& field);
-  DBError SetProperties(DBFieldCatalog& fields, HBSerialKey<5> const& key, unistring const& column,
-                        Properties const& wanted);
+  static DBError SetProperties(DBField& field, Properties const& wanted);
 
   ReentrantMutex mMutex;  // for all below; never taken behind a lock of a table's proxy
   DBOdbcConnectionPtr mConnection;
