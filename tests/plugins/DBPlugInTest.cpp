@@ -118,6 +118,10 @@ TEST_F(DBPlugInTest, TakesTheirPlaces) {
   ASSERT_TRUE(DBPlugIn::PrepareExecutePlugin());  // somebody calls, and doesn't come back
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 3);
   DBPlugIn::FinishExecutePlugin();
+  openssl.Write("Saved", "no folder");
+  EXPECT_NE(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  std::filesystem::remove(folder + "/Saved");
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
   EXPECT_TRUE(std::filesystem::exists(folder + "/Saved/Twice.qnx64"));
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");

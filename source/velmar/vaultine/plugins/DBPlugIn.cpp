@@ -201,13 +201,16 @@ DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newNa
   std::error_code failure;
   if (newName.empty() || !std::filesystem::exists(added, failure)) return kErrorDoesNotExist;
   if (present && !RemovePlugIn(path)) return kErrorNotAvailable;
-  UniversalPath backup;
-  if (DBError const error = BackupOldPlugIn(path, backup); error != 0) return error;
   auto const add = [&](int addFlags) {
     DBError error;
     DBPlugIn* const plugIn = AddPlugIn(path, addFlags, &error);
     return plugIn ? plugIn->SetStatus(status, addFlags) : error;
   };
+  UniversalPath backup;
+  if (DBError const error = BackupOldPlugIn(path, backup); error != 0) {
+    if (present) static_cast<void>(add(formerFlags));  // it is where it was
+    return error;
+  }
   std::filesystem::rename(added, old, failure);
   DBError error = AsError(failure);
   if (error == 0) error = add(flags | kReplace);
