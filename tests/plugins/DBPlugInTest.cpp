@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "../records/Shop.h"
+#include "../support/Killed.h"
 #include "../support/OpenSSLProgram.h"
 #include "vaultine/plugins/DBPlugIns.h"
 
@@ -80,6 +81,26 @@ TEST_F(DBPlugInTest, SurvivesFaults) {
   DBPlugIn::IdleAll(4, 0);
   DBPlugIn::SendFileShutdown(1, 1);
   EXPECT_EQ(DBPlugIn::FindPlugIn(QuadChar("Faul"))->SetStatus(DBPlugIn::kDisabled), 0);
+}
+
+// Whoever needs memory would wait for ever for what the fault has left locked.
+TEST(DBPlugInCrashTest, FaultsAmidTheAllocatorEndTheProcess) {
+  struct {
+    char16_t const* formula;
+    bool goesOn;
+  } const cases[] = {{u"Fail(4)", true}, {u"Fail(7)", false}, {u"Fail(8)", false}};
+  std::string const path = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Faulty.qnx64");
+  for (auto const& [formula, goesOn] : cases) {
+    pid_t const process = StartProcess([&, text = formula] {
+      InstallPlugIns();
+      DBPlugIn* const plugIn =
+          DBPlugIn::AddPlugIn(UniversalPath(unistring::FromUTF8(path)), DBPlugIn::kSkipSignature);
+      if (!plugIn || plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature) != 0) return 2;
+      DBData value;
+      return DBExpressionEnv().Evaluate(Text(text), value) == kErrorPlugInFailed ? 0 : 3;
+    });
+    EXPECT_EQ(WaitForProcess(process) == 0, goesOn) << unistring(formula).ToUTF8();
+  }
 }
 
 // Only what its maker signed is loaded, and only of makers whom the system trusts.

@@ -9,6 +9,7 @@ using namespace Velmar;
 
 // Fails in the way that its argument names.
 static int volatile gZero = 0;
+static void (*volatile gFree)(void*) = std::free;
 static int Overflow(char volatile* outer) {
   char volatile room[1000];
   room[0] = outer[0];
@@ -31,6 +32,14 @@ __attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionE
       return static_cast<short>(Overflow(reinterpret_cast<char volatile*>(const_cast<int*>(&gZero))));
     case 6:
       while (true) ::pause();
+    case 7:
+      gFree(reinterpret_cast<void*>(std::uintptr_t{8}));
+      break;
+    case 8: {
+      void* const block = std::malloc(100'000);
+      gFree(block);
+      gFree(block);
+    }
   }
   result.SetAsNumber(FixPt(7));
   return 0;

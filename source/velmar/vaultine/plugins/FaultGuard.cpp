@@ -1,12 +1,16 @@
 #include "vaultine/plugins/FaultGuard.h"
 
 #include <cxxabi.h>
+#include <dlfcn.h>
 #include <setjmp.h>
 #include <signal.h>
+#include <unwind.h>
 
+#include <algorithm>
 #include <iterator>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 namespace Velmar {
 
@@ -15,10 +19,45 @@ namespace {
 constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 struct sigaction sFormer[std::size(kSignals)];
 thread_local sigjmp_buf* sWayOut = nullptr;
+thread_local bool sIsSearching = false;
+
+// All ways into the allocator. Its own check of what it keeps, and the fault that it runs into where that is damaged, come while it has its
+// lock: whoever left it there would let everybody wait for memory for ever.
+constexpr char const* kAllocator[] = {"malloc",   "free",          "calloc",        "realloc",
+                                      "memalign", "aligned_alloc", "posix_memalign"};
+void* sAllocator[2 * std::size(kAllocator)];
+
+// Also one that a program has in place of the C library's, and behind the stand-ins that old programs have for functions.
+void FindAllocator() {
+  void** found = sAllocator;
+  for (char const* const name : kAllocator) {
+    *found++ = ::dlsym(RTLD_DEFAULT, name);
+    *found++ = ::dlsym(RTLD_NEXT, name);
+  }
+}
+
+struct Search {
+  int framesLeft = 64;  // those between a fault in the allocator and its caller are a dozen
+  bool isWithin = false;
+};
+_Unwind_Reason_Code LookAtFrame(_Unwind_Context* frame, void* argument) {
+  Search& search = *static_cast<Search*>(argument);
+  auto* const function = reinterpret_cast<void*>(_Unwind_GetRegionStart(frame));
+  search.isWithin = function && std::count(std::begin(sAllocator), std::end(sAllocator), function) != 0;
+  return search.isWithin || --search.framesLeft == 0 ? _URC_END_OF_STACK : _URC_NO_REASON;
+}
+
+// A stack that is damaged itself ends the search by another fault: as far as it could be followed nothing was found.
+bool IsWithinAllocator() {
+  Search search;
+  if (!std::exchange(sIsSearching, true)) _Unwind_Backtrace(LookAtFrame, &search);
+  sIsSearching = false;
+  return search.isWithin;
+}
 
 // Faults elsewhere in the process are treated as they were before.
 void OnFault(int signal, siginfo_t* info, void*) {
-  if (sWayOut) siglongjmp(*sWayOut, 1);
+  if (sWayOut && !IsWithinAllocator()) siglongjmp(*sWayOut, 1);
   for (std::size_t i = 0; i < std::size(kSignals); ++i) {
     if (kSignals[i] == signal) sigaction(signal, &sFormer[i], nullptr);
   }
@@ -27,6 +66,7 @@ void OnFault(int signal, siginfo_t* info, void*) {
 }
 
 void Install() {
+  FindAllocator();
   struct sigaction action = {};
   action.sa_sigaction = OnFault;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
