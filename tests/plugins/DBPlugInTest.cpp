@@ -103,6 +103,15 @@ TEST(DBPlugInCrashTest, FaultsAmidTheAllocatorEndTheProcess) {
   }
 }
 
+TEST_F(DBPlugInTest, OthersAreCalledWhileOneLeaves) {
+  ASSERT_EQ(Enable("Faulty.qnx64"), "");
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  ::setenv("VELMAR_FAREWELL", "none", 1);
+  EXPECT_TRUE(DBPlugIn::RemovePlugIn(PathOf("Faulty.qnx64")));
+  EXPECT_STREQ(::getenv("VELMAR_FAREWELL"), "8");
+  ::unsetenv("VELMAR_FAREWELL");
+}
+
 // Only what its maker signed is loaded, and only of makers whom the system trusts.
 TEST_F(DBPlugInTest, ChecksSignatures) {
   EXPECT_EQ(Enable("Twice.qnx64", 0), "Plug-in not digitally signed");
@@ -130,7 +139,8 @@ TEST_F(DBPlugInTest, ChecksSignatures) {
 TEST_F(DBPlugInTest, TakesTheirPlaces) {
   ASSERT_EQ(Enable("Twice.qnx64"), "");
   std::filesystem::copy_file(folder + "/Twice.qnx64", folder + "/New.qnx64");
-  EXPECT_EQ(Enable("New.qnx64"), "Plug-in with duplicate id already loaded");
+  for (char const* const name : {"New.qnx64", "Twice.qnx64"})
+    EXPECT_EQ(Enable(name), "Plug-in with duplicate id already loaded");
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
   int const replaces = DBPlugIn::kSkipSignature | DBPlugIn::kReplace;
   EXPECT_EQ(Enable("Twice.qnx64", replaces), "");

@@ -157,7 +157,8 @@ private:
   std::atomic<State> mStatus{kNoPlugIn};
   int mLoadFlags = 0;
   bool mWantsInit = false;
-  bool mWasEnabled = false;  // since its code was loaded: then its functions are those with its id
+  bool mWasEnabled = false;             // since its code was loaded: then its functions are those with its id
+  std::atomic<bool> mIsLeaving{false};  // its code is; the block changes with it
   std::atomic<bool> mWantsIdle{false};
   std::atomic<bool> mWantsNotifications{false};
   DocPrefType mPreferencesType = 0;

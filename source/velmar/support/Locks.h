@@ -141,6 +141,8 @@ public:
     }
     return false;
   }
+  // Nobody has it; whoever takes it from now on sees what was written before.
+  bool IsFree() noexcept { return !(mState.fetch_add(0, std::memory_order_acq_rel) & (kReaders | kWriter)); }
   void WriterRelease() noexcept {
     std::uint32_t const state = mState.fetch_and(~(kWriter | kReadersSleep), std::memory_order_release);
     if (state & (kReadersSleep | kWaitingWriters)) Wake(state);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "DBExpressionEnv.h"
 #include "DBPlugIn.h"
 
 using namespace Velmar;
@@ -44,6 +45,16 @@ __attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionE
   result.SetAsNumber(FixPt(7));
   return 0;
 }
+
+// Calls another plug-in while its own code leaves memory.
+static struct Farewell {
+  ~Farewell() {
+    if (!std::getenv("VELMAR_FAREWELL")) return;
+    DBData value;
+    static_cast<void>(DBExpressionEnv().Evaluate(Text(u"Twice(4)"), value));
+    ::setenv("VELMAR_FAREWELL", value.GetAsText().AsUnistring().ToUTF8().c_str(), 1);
+  }
+} const gFarewell;
 
 extern "C" VELMAR_EXPORT void QNExternCallProc(DBPlugInCallBlock* call) {
   if (call->code == 7) {

@@ -185,10 +185,9 @@ DBError DBPlugIn::BackupOldPlugIn(UniversalPath const& path, UniversalPath& back
 DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newName, int flags) {
   // A call may never return, or be the one within which this happens. Nobody else is kept from his functions meanwhile.
   constexpr std::uint32_t kLongest = 3000;
-  for (Tick const begin = Tick::CurrentTick(); !PrepareUnloadPlugin(); Thread::Sleep(1)) {
+  for (Tick const begin = Tick::CurrentTick(); !sPluginCallLock.IsFree(); Thread::Sleep(1)) {
     if (begin.DiffCurrentmSecs() >= kLongest) return kErrorNotAvailable;
   }
-  FinishUnloadPlugin();
   std::filesystem::path const old = GetNativePath(path);
   std::filesystem::path const added = old.parent_path() / newName.ToUTF8();
   State status = kEnabled;
@@ -259,8 +258,7 @@ DBError DBPlugIn::Enable(int flags) {
 
 // Once it was told to shut down it is disabled, even if its code must stay for a call that began meanwhile.
 DBError DBPlugIn::Disable() {
-  if (!PrepareUnloadPlugin()) return kErrorNotAvailable;
-  FinishUnloadPlugin();
+  if (!sPluginCallLock.IsFree()) return kErrorNotAvailable;
   mStatus = kDisabled;
   DebugPrint(kShowsPlugIns) << (mWantsInit ? "PlugInSetEnabled shut down plugin "
                                            : "PlugInSetEnabled disabled ")
@@ -310,6 +308,10 @@ std::int64_t DBPlugIn::MakeCall(CallCode code, std::uint8_t a, std::uint8_t b, s
                                 std::int64_t parameter2, std::int64_t before) {
   constexpr std::int32_t kPatience = 2000;
   if (!PrepareExecutePlugin()) return kErrorNoFunction;
+  if (mIsLeaving) {
+    FinishExecutePlugin();
+    return kErrorNoFunction;
+  }
   std::int64_t result = kErrorNoFunction;
   if (Turn const turn(*this, code == kIdle ? 0 : kPatience); turn.hasCome) {
     DBPlugInCallBlock const outer = mCall;

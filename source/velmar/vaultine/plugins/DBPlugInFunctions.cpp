@@ -72,7 +72,7 @@ int DBPlugIn::UnRegisterFunction(QuadChar const& plugIn, std::int16_t id) {
   return DBExternalFunctions::UnRegisterExternalFunction(plugIn, id).GetCode();
 }
 
-// Another copy with the same id, whose functions they are, may still be loaded.
+// All of them, or those alone whose code has gone: another copy with the same id may still be loaded, whose functions they are.
 void DBPlugIn::ForgetFunctions(QuadChar const& plugIn, bool all) {
   auto const hasGone = [all](Function function) {
     Dl_info where;

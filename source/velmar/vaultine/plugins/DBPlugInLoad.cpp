@@ -135,23 +135,24 @@ DBError DBPlugIn::LoadCode(int flags) {
   return 0;
 }
 
-// Functions that it registered stay known, without code: it registers them anew when it is enabled again, also
-// when its code had to stay for a call.
+// Others are called meanwhile. So first nobody finds a way into its code any more, and then it goes, unless somebody is still inside.
+// Functions that it registered stay known, without code: it registers them anew when it is enabled again, also when its code had to stay for
+// a call.
 bool DBPlugIn::Unload() {
-  if (!PrepareUnloadPlugin()) {
-    if (mCall.library) ForgetFunctions(mId, std::exchange(mWasEnabled, false));
-    return false;
-  }
-  if (mCall.library) {
+  if (!mCall.library) return true;
+  mIsLeaving = true;
+  if (std::exchange(mWasEnabled, false)) ForgetFunctions(mId, true);
+  bool const isUnused = sPluginCallLock.IsFree();
+  if (isUnused) {
     DebugPrint(kShowsPlugIns) << "PluginUnload of " << mPath.GetCommandLineFormat();
     ::dlclose(mCall.library);
-    ForgetFunctions(mId, std::exchange(mWasEnabled, false));
+    ForgetFunctions(mId, false);
     mCall.loadedMark = -1;
     mCall.entry = nullptr;
     mCall.library = nullptr;
   }
-  FinishUnloadPlugin();
-  return true;
+  mIsLeaving = false;
+  return isUnused;
 }
 
 // --- What it says of itself --------------------------------------------------------------------------------
