@@ -1368,6 +1368,51 @@ TEST_F(DBRelatedRecordsTest, TotalsOfOtherRecordsFollowWithEachCommit) {
   EXPECT_EQ(read(), "14,28,7");
 }
 
+// Also what is entered by way of a calculation that is stored, and what is looked up by one.
+TEST_F(DBRelatedRecordsTest, WhatFollowsACalculationIsNeverOlderThanThat) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  Table bills;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    bills = AddTable(schema, u"Bills",
+                     {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Memo", kDataText}});
+    Relate(schema, bills, items, {{u"Id", u"Sale"}});
+    AddTo(schema, bills,
+          {{u"First", kDataNumber, 0, 0, u"Lookup ( Items::Price )"},
+           {u"Sum", kDataNumber, DBField::kUnstored, 0, u"Sum ( Items::Price )"},
+           {u"Label", kDataText, 0, 0, u"Id & Memo"},
+           {u"Rate", kDataNumber},
+           {u"Discount", kDataNumber}});
+    AddTo(schema, bills,
+          {{u"Tax", kDataNumber, kEntered, 0, u"2 * First"},
+           {u"Name", kDataText, kEntered, 0, u"Label & \"!\""}});
+    for (auto const& [match, field] : {std::pair(u"First", u"Rate"), {u"Sum", u"Discount"}}) {
+      Table const rates = AddOccurrence(schema, prices, (unistring(field) + u"s").c_str());
+      Relate(schema, bills, rates, {{match, u"From"}});
+      LookUp(schema, bills, field, rates, u"Price");
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(prices, {{u"From", u"10"}, {u"Price", u"1"}});
+  Add(prices, {{u"From", u"14"}, {u"Price", u"2"}});
+  std::uint64_t const bill = Add(bills, {});
+  std::uint64_t const item = Add(items, {{u"Sale", u"1"}, {u"Price", u"10"}});
+  auto const read = [&] {
+    std::string values;
+    for (char16_t const* const name : {u"Tax", u"Rate", u"Discount", u"Name"})
+      values += Read(bills, bill, name) + ",";
+    return values;
+  };
+  Change(*file, bills, bill, {{u"Memo", u"a"}});
+  EXPECT_EQ(read(), "20,1,1,1a!,");
+  Change(*file, items, item, {{u"Price", u"14"}});
+  Change(*file, bills, bill, {{u"Memo", u"b"}, {u"Name", u"typed"}});
+  EXPECT_EQ(read(), "28,2,2,typed,");
+  Change(*file, bills, bill, {{u"Tax", u"3"}, {u"Rate", u"4"}});
+  EXPECT_EQ(read(), "3,4,2,typed,");
+}
+
 TEST_F(DBRelatedRecordsTest, EachRepetitionLooksUpTheValueNextToItsOwn) {
   Table parcels, rates;
   {

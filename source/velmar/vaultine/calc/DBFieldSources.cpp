@@ -69,8 +69,8 @@ bool DBFieldSources::MayReadVariables() {
 
 // The search for variables finds the sources of all calculations on the way that are not stored. Fields of other records are named with an
 // occurrence.
-bool DBFieldSources::MayReadOthers() {
-  return MayReadVariables() || mReadsRecords ||
+bool DBFieldSources::MayReadOthers(bool alsoByName) {
+  return (MayReadVariables() && (alsoByName || !mFindsByName)) || mReadsRecords ||
          std::any_of(mFields.begin(), mFields.end(), [this](auto const& used) {
            HBSerialKey<5> const& table = used.second.GetTableKey();
            return (IsAliasTableKey(table) && !(table == mContext)) ||

@@ -18,8 +18,9 @@ public:
   DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
   // Whether it may be another one when somebody sets a variable.
   bool MayReadVariables();
-  // Whether the formula may have another result though its own record stays as it is: it reads others, or nobody knows what.
-  bool MayReadOthers();
+  // Whether the formula may have another result though its own record stays as it is: it reads others, or nobody knows what. What it finds
+  // by its name may well be of its own record.
+  bool MayReadOthers(bool alsoByName = true);
   // Whether the formula makes an id that nobody else has, by Get(UUID).
   bool MakesId() const noexcept { return mMakesId; }
 

@@ -77,9 +77,9 @@ bool Uses(DBField const& field, HBAbstractKey const& other) {
 // Such as one that cuts off decimals of what was entered.
 bool UsesItself(DBField const& field) { return Uses(field, field.GetKey()); }
 
-bool MayReadOthers(DBField const& field) {
-  DBCalcFormula const* const formula = field.GetCalculationCode(DBField::kEntryFormula);
-  return formula && DBFieldSources(field.GetFileUser(), *formula).MayReadOthers();
+bool MayReadOthers(DBField const& field, DBField::CalculationSelector selector, bool alsoByName) {
+  DBCalcFormula const* const formula = field.GetCalculationCode(selector);
+  return formula && DBFieldSources(field.GetFileUser(), *formula).MayReadOthers(alsoByName);
 }
 
 bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
@@ -126,6 +126,8 @@ private:
   bool HasValue(DBFieldSpec const& spec, DBField const& field);
   bool IsThere(DBField const& field) const;
   bool IsSettled(DBField const& field);
+  bool Follows(HBSerialKey<5> const& field, HBAbstractKey const& used) const;
+  bool HasFollowed(HBSerialKey<5> const& calculation) const;
   bool IsMadeAnew(HBSerialKey<5> const& calculation) const;
   HBKey<3> const& GetCause() const noexcept { return mFlags & kOnCreate ? KCreation : KModification; }
   DBError EnterSerial(DBField const& field, bool& entered);
@@ -702,17 +704,12 @@ bool DBDependents::Entry::IsThere(DBField const& field) const {
 bool DBDependents::Entry::IsSettled(DBField const& field) {
   if (!mHasFormer || Uses(field, GetCause()) || !HasValue(mSpec, field)) return false;
   HBSerialKey<5> const key(field.GetKey());
-  auto const follows = [&](HBSerialKey<5> const& used) {
-    std::vector<Dependent> const& followers = mOwner.LoadList(used).dependents;
-    return std::any_of(followers.begin(), followers.end(),
-                       [&](Dependent const& follower) { return follower.trigger.field == key; });
-  };
   auto const isOutdatedBy = [&](HBSerialKey<5> const& changed) {
     // What an import brings goes through the formula of its own field, too.
-    return changed == key ? !field.HasOptions(DBField::kLookup) : changed < KAll && follows(changed);
+    return changed == key ? !field.HasOptions(DBField::kLookup) : changed < KAll && Follows(key, changed);
   };
   auto const isOutdatedByResult = [&](DBDepend::DBTriggerRec const& trigger) {
-    return trigger.GetFieldType() == DBField::kCalculation && follows(trigger.field) &&
+    return trigger.GetFieldType() == DBField::kCalculation && Follows(key, trigger.field) &&
            IsMadeAnew(trigger.field);
   };
   List const& list = mOwner.LoadList(GetCause());
@@ -722,11 +719,31 @@ bool DBDependents::Entry::IsSettled(DBField const& field) {
                       [&](Dependent const& each) { return Waits(each) && isOutdatedByResult(each.trigger); });
 }
 
-// Of a calculation that isn't among the changed ones, since nobody has asked for it yet.
+bool DBDependents::Entry::Follows(HBSerialKey<5> const& field, HBAbstractKey const& used) const {
+  std::vector<Dependent> const& followers = mOwner.LoadList(used).dependents;
+  return std::any_of(followers.begin(), followers.end(),
+                     [&](Dependent const& follower) { return follower.trigger.field == field; });
+}
+
+// Whether somebody has changed a field that the calculation follows: all that follows the two has been entered then.
+bool DBDependents::Entry::HasFollowed(HBSerialKey<5> const& calculation) const {
+  for (DBRowValues::Value const value : *mHeld) {
+    HBSerialKey<5> changed;
+    DBFieldSpec::StripRepetition(value.GetKey(), changed);
+    if (changed < KAll && Follows(calculation, changed) && !Follows(changed, GetCause())) return true;
+  }
+  return false;
+}
+
+// Of a calculation that isn't among the changed ones, since nobody has asked for it yet. It may also read what others have changed.
 bool DBDependents::Entry::IsMadeAnew(HBSerialKey<5> const& calculation) const {
   DBField const field(mOwner.mTable.GetFieldCatalog(), calculation);
-  if (!Uses(field, GetCause())) return false;  // it only follows others
-  if (field.GetMaxRepetitions() > 1 || mTransaction.GetRowState(*mRecord) == DBTransaction::kNew) return true;
+  bool const isNew = mTransaction.GetRowState(*mRecord) == DBTransaction::kNew;
+  bool const isUnstored = field.HasOptions(DBField::kUnstored);
+  // Nobody knows what it was.
+  if (isUnstored && !isNew && MayReadOthers(field, DBField::kFieldFormula, false)) return true;
+  if (!Uses(field, GetCause()) && (isUnstored || isNew || HasFollowed(calculation))) return false;
+  if (isNew || field.GetMaxRepetitions() > 1) return true;
   DBRecordCursor stored(*mRecord);
   stored.SetAccessFlags(static_cast<std::uint16_t>(stored.GetAccessFlags() | DBCursor::kInFile));
   DBFieldSpec const spec(mOwner.mTable.GetTableKey(), calculation);
@@ -760,7 +777,8 @@ DBError DBDependents::Entry::EnterVariable(DBField const& field, bool& entered) 
 void DBDependents::Entry::EnterCalculation(DBField const& field) {
   bool const isReplaced = field.HasOptions(DBField::kReplaceExisting);
   // Totals of other records follow with each commit.
-  bool const isKept = isReplaced ? IsSettled(field) && !MayReadOthers(field) : HasValue(mSpec, field);
+  bool const isKept = isReplaced ? IsSettled(field) && !MayReadOthers(field, DBField::kEntryFormula, true)
+                                 : HasValue(mSpec, field);
   if (isKept) {
     if (!mHasMoreRepetitions || field.HasOptions(DBField::kLookup)) return;
     // The formula may take long, or count something. It is evaluated only where it may have a value for an empty one behind this.
