@@ -448,8 +448,8 @@ void DBDependents::Entry::StandAtRecord() {
     mHeld = cursor.mWorking;
     mRecord->TakeStored(cursor);
     mRecord->StandOn(*mHeld);
-    // A new record has something when it begins as a copy.
-    mHasFormer = mFlags & kOnModify || (mFlags & kOnCreate && !mHeld->IsEmpty());
+    // A new record has something when it begins as a copy. Where only a part was entered, nobody knows what follows that already.
+    mHasFormer = (mFlags & kOnModify && !mHeld->isCutShort) || (mFlags & kOnCreate && !mHeld->IsEmpty());
   }
   mRecord->mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
 }
@@ -487,6 +487,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
   // Nor does what a full disk has taken from its user pass for nothing, or a lookup that he has stopped.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mRecord->GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
+  if (mFlags & kOnModify && mHeld && !IsGivenUp()) mHeld->isCutShort = result != 0;
   return result;
 }
 
