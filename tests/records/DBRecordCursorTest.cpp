@@ -870,15 +870,6 @@ TEST_F(DBRecordCursorTest, ImportedNumbersStayWhereTheImportWouldEnterThem) {
   EXPECT_EQ(Get(order, u"Id"), "2");
   ASSERT_EQ(transaction.Commit(), 0);
 
-  // Nor is anything replaced where records are changed that have theirs.
-  DBRecordCursor typed(*file, orders, HBSerialKey<9>(2));
-  ASSERT_EQ(Put(typed, transaction, u"Code", u"mine"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
-  ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
-  order.DoDeferredDependencies(transaction);
-  ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Get(order, u"Code") + Get(order, u"Quantity"), "mine5");
-
   for (int i = 0; i < 2; ++i) {
     ASSERT_EQ(order.Create(transaction), 0);
     ASSERT_EQ(Put(order, transaction, u"Id", u"600"), 0);

@@ -197,27 +197,6 @@ TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
   DBSession::SetMinDiskSpaceForWrites(usual);
 }
 
-// The commit that is refused has entered one of them already.
-TEST_F(DBTransactionFaultsTest, WhatACommitHasNotEnteredTheNextOneEnters) {
-  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
-  AddFields({{u"Buyer", kDataText, kEntered, 0, u"GetField ( \"Customer\" )"},
-             {u"Letter", kDataText, kEntered, 0, u"Buyer & Buyer"}});
-  AddOrder(u"Ada", u"1", u"1");
-  DBTransaction transaction;
-  DBRecordCursor order(*file, orders);
-  ASSERT_TRUE(order.GetNext());
-  EXPECT_EQ(Get(order, u"Letter"), "AdaAda");
-  ASSERT_EQ(Put(order, transaction, u"Customer", unistring(std::u16string(900, u'b'))), 0);
-  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
-  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
-  EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
-  DBSession::SetMinDiskSpaceForWrites(usual);
-  EXPECT_EQ(Get(order, u"Buyer").size(), 900u);
-  EXPECT_EQ(Get(order, u"Letter"), "AdaAda");
-  EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Get(order, u"Letter").size(), 1800u);
-}
-
 // It would be lost with the closing, and with it what others have stored since the last flush.
 TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
   std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();

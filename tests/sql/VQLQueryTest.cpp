@@ -906,19 +906,6 @@ TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
   EXPECT_NE(Run("UPDATE sales SET amount = 0, name = 'long'"), "");
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(getSales(), "2,4,5|3,8,9|4,,|2,4,5");
-
-  // Or follow the number that a record has got by its commit.
-  Ask("CREATE TABLE bills (id INT, code VARCHAR(9), name VARCHAR(3), larger INT)");
-  NumberAtCommit(u"bills", u"id");
-  EnterByItself(u"bills", u"code", u"\"A\" & id");
-  EnterByItself(u"bills", u"larger",
-                u"ExecuteSQL ( \"SELECT COUNT(*) FROM sales WHERE amount > ?\" ; \"\" ; \"\" ; id )");
-  Ask("INSERT INTO bills (name) VALUES ('Ann'), ('Bob')");
-  Ask("UPDATE bills SET code = 'special' WHERE name = 'Bob'");
-  EXPECT_EQ(Ask("SELECT * FROM bills"), "1,A1,Ann,4|2,special,Bob,2");
-  Ask("DELETE FROM sales WHERE amount = 4");
-  Ask("UPDATE bills SET name = 'Cid'");
-  EXPECT_EQ(Ask("SELECT * FROM bills"), "1,A1,Cid,3|2,special,Cid,1") << "what others have follows";
 }
 
 TEST_F(VQLQueryTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {

@@ -19,7 +19,6 @@ namespace {
 // Of Get; see DBOpcodes.cpp.
 constexpr std::uint16_t kUUID = 1101;
 constexpr std::uint16_t kUUIDNumber = 1122;
-constexpr std::uint16_t kExecuteSQL = 2302;
 
 template <class T>
 bool AddOnce(std::vector<T>& list, T const& item) {
@@ -50,8 +49,7 @@ struct DBFieldSources::Calls {
   bool isFunction = false;
 };
 
-DBFieldSources::DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula)
-    : mContext(formula.GetCalcTableAliasKey()) {
+DBFieldSources::DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula) {
   Calls calls;
   calls.isFunction = true;  // nothing else tells of its fields
   Follow(fileUser, formula.GetPolish(), calls);
@@ -65,17 +63,6 @@ bool DBFieldSources::MayReadVariables() {
     FollowFormula(field);
   }
   return mFindsByName || !mVariables.empty();
-}
-
-// The search for variables finds the sources of all calculations on the way that are not stored. Fields of other records are named with an
-// occurrence.
-bool DBFieldSources::MayReadOthers(bool alsoByName) {
-  return (MayReadVariables() && (alsoByName || !mFindsByName)) || mReadsRecords ||
-         std::any_of(mFields.begin(), mFields.end(), [this](auto const& used) {
-           HBSerialKey<5> const& table = used.second.GetTableKey();
-           return (IsAliasTableKey(table) && !(table == mContext)) ||
-                  DBField(*used.first, used.second).GetFieldType() == DBField::kSummary;
-         });
 }
 
 void DBFieldSources::Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
@@ -112,11 +99,6 @@ void DBFieldSources::Follow(DBFileUser& names, std::string_view polish, Calls& c
       case DBCalc::kGetFieldOp:
       case DBCalc::kDBGetVarRepOp:
         mFindsByName = true;
-        return true;
-      case DBCalc::kDBPluginOp:
-      case DBCalc::kGetNthRecordOp:
-      case kExecuteSQL:
-        mReadsRecords = true;
         return true;
       case DBCalc::kGetOp: {
         auto const selector = node.Get<std::uint16_t>();

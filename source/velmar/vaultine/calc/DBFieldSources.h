@@ -18,9 +18,6 @@ public:
   DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
   // Whether it may be another one when somebody sets a variable.
   bool MayReadVariables();
-  // Whether the formula may have another result though its own record stays as it is: it reads others, or nobody knows what. What it finds
-  // by its name may well be of its own record.
-  bool MayReadOthers(bool alsoByName = true);
   // Whether the formula makes an id that nobody else has, by Get(UUID).
   bool MakesId() const noexcept { return mMakesId; }
 
@@ -33,11 +30,9 @@ protected:
   std::vector<std::pair<DBFileUser*, unistring>> mVariables;
   bool mFindsByName = false;
   bool mMakesId = false;
-  bool mReadsRecords = false;  // by functions that need no names of fields
 
 private:
   struct Calls;
-  HBSerialKey<5> const mContext = KUnknown;  // of the formula
   void Follow(DBFileUser& names, std::string_view polish, Calls& calls);
 };
 

@@ -16,7 +16,6 @@
 #include "support/MemoryReserve.h"
 #include "support/StopWatch.h"
 #include "vaultine/calc/DBBuiltins.h"
-#include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
@@ -68,22 +67,10 @@ bool UsesAny(DBField const& field, Test&& test) {
   return false;
 }
 
-// A field, or one of the lists for records as a whole.
-bool Uses(DBField const& field, HBAbstractKey const& other) {
-  HBPosition used;
-  return FindUsed(field, used) && used.NodeExists(other);
-}
-
 // Such as one that cuts off decimals of what was entered.
-bool UsesItself(DBField const& field) { return Uses(field, field.GetKey()); }
-
-bool MayReadOthers(DBField const& field, DBField::CalculationSelector selector, bool alsoByName) {
-  DBCalcFormula const* const formula = field.GetCalculationCode(selector);
-  return formula && DBFieldSources(field.GetFileUser(), *formula).MayReadOthers(alsoByName);
-}
-
-bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
-  return a.GetAsText() == b.GetAsText() && DBData::ExactEqual(a, b, type);
+bool UsesItself(DBField const& field) {
+  HBPosition used;
+  return FindUsed(field, used) && used.NodeExists(field.GetKey());
 }
 
 }  // namespace
@@ -93,9 +80,8 @@ bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
 // the formulas and writes their results. The other one is as its application knows it, and stands at the record again in the end.
 class DBDependents::Entry {
 public:
-  Entry(DBDependents& dependents, DBTransaction& transaction, unsigned flags,
-        std::vector<HBSerialKey<5>> changed = {}) noexcept
-      : mOwner(dependents), mTransaction(transaction), mFlags(flags), mChanged(std::move(changed)) {}
+  Entry(DBDependents& dependents, DBTransaction& transaction, unsigned flags) noexcept
+      : mOwner(dependents), mTransaction(transaction), mFlags(flags) {}
   ~Entry() {
     if (mRecord) mOwner.mSpare = std::move(mRecord);
   }
@@ -124,12 +110,6 @@ private:
   DBError EvalOneRep(Dependent const& dependent);
   DBError Enter(DBField const& field);
   bool HasValue(DBFieldSpec const& spec, DBField const& field);
-  bool IsThere(DBField const& field) const;
-  bool IsSettled(DBField const& field);
-  bool Follows(HBSerialKey<5> const& field, HBAbstractKey const& used) const;
-  bool HasFollowed(HBSerialKey<5> const& calculation) const;
-  bool IsMadeAnew(HBSerialKey<5> const& calculation) const;
-  HBKey<3> const& GetCause() const noexcept { return mFlags & kOnCreate ? KCreation : KModification; }
   DBError EnterSerial(DBField const& field, bool& entered);
   DBError EnterVariable(DBField const& field, bool& entered);
   void EnterCalculation(DBField const& field);
@@ -148,8 +128,6 @@ private:
   DBHeldRow* mHeld = nullptr;  // its values, if the transaction has it
   DBFieldSpec mSpec;           // what is being written
   bool mHasMoreRepetitions = false;
-  bool mHasFormer = false;               // values, some of which stay; see IsSettled
-  std::vector<HBSerialKey<5>> mChanged;  // fields, also by what was entered since
   DBData mValue;
   struct Written {
     DBFieldSpec spec;
@@ -352,11 +330,10 @@ DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
-                           unsigned flags, std::int16_t repetition,
-                           std::vector<HBSerialKey<5>> const& changed) {
+                           unsigned flags, std::int16_t repetition) {
   if (dependents.empty()) return 0;
   Work const work(*this);
-  Entry entry(*this, transaction, flags, changed);
+  Entry entry(*this, transaction, flags);
   DBError const result = entry.Make(dependents, repetition);
   entry.Tell();
   return result;
@@ -448,8 +425,6 @@ void DBDependents::Entry::StandAtRecord() {
     mHeld = cursor.mWorking;
     mRecord->TakeStored(cursor);
     mRecord->StandOn(*mHeld);
-    // A new record has something when it begins as a copy. Where only a part was entered, nobody knows what follows that already.
-    mHasFormer = (mFlags & kOnModify && !mHeld->isCutShort) || (mFlags & kOnCreate && !mHeld->IsEmpty());
   }
   mRecord->mFlags |= DBCursor::kHideAccessErrors | DBCursor::kEvaluatingDependents;
 }
@@ -487,7 +462,6 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
   // Nor does what a full disk has taken from its user pass for nothing, or a lookup that he has stopped.
   bool const isOwnLoss = mLoss != 0 && GetLoss(mRecord->GetRecordFileUser()) != 0;
   if (result == 0 && (mLoss == kErrorDiskFull || mLoss == kErrorCancelled || isOwnLoss)) result = mLoss;
-  if (mFlags & kOnModify && mHeld && !IsGivenUp()) mHeld->isCutShort = result != 0;
   return result;
 }
 
@@ -629,7 +603,6 @@ DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field,
 
 DBError DBDependents::Entry::Write(DBField const& field) {
   if (IsGivenUp()) return 0;
-  if (mHasFormer && !IsThere(field)) mChanged.emplace_back(field.GetKey());
   DBError const error = mRecord->PutData(mTransaction, mValue, mSpec, field, nullptr, false);
   if (error == 0) NoteWritten(mSpec, field.HasOptions(DBField::kGlobal));
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
@@ -676,11 +649,7 @@ DBError DBDependents::Entry::Enter(DBField const& field) {
   if (error == kErrorSchemaInUse) return error;
   if (field.HasOptions(DBField::kLookup)) {
     if (mFlags & kKeepsLookups) return error;
-    if (IsSettled(field)) {
-      mHasMoreRepetitions = false;
-    } else {
-      EnterLookup(field);
-    }
+    EnterLookup(field);
   }
   if (field.HasOptions(DBField::kEnterCalculation)) EnterCalculation(field);
   return error;
@@ -688,70 +657,6 @@ DBError DBDependents::Entry::Enter(DBField const& field) {
 
 bool DBDependents::Entry::HasValue(DBFieldSpec const& spec, DBField const& field) {
   return mRecord->GetData(mValue, spec, field, DBData::kPresenceOnly) != kErrorEmpty;
-}
-
-// What is about to be written. But what follows a stamp is to tell of this commit, though the last one was the same person's.
-bool DBDependents::Entry::IsThere(DBField const& field) const {
-  constexpr std::uint32_t kOfCommit = DBField::kEnterSerialOnCommit | DBField::kEnterVariable;
-  DBDataType const type = field.GetDataType();
-  if (type == kDataContainer || (mFlags & kOnModify && field.HasAnyOfOptions(kOfCommit))) return false;
-  DBTempDataPtr now;
-  return mRecord->GetData(*now, mSpec, field) == 0 && IsSame(*now, mValue, type);
-}
-
-// A commit enters numbers, stamps and what formulas find by its name, and a copy gets what new records begin with. All that follows from
-// these is evaluated with them, though mostly none has another value than before. Then what somebody has typed there stays, and so does the
-// price of a former day.
-bool DBDependents::Entry::IsSettled(DBField const& field) {
-  if (!mHasFormer || Uses(field, GetCause()) || !HasValue(mSpec, field)) return false;
-  HBSerialKey<5> const key(field.GetKey());
-  auto const isOutdatedBy = [&](HBSerialKey<5> const& changed) {
-    // What an import brings goes through the formula of its own field, too.
-    return changed == key ? !field.HasOptions(DBField::kLookup) : changed < KAll && Follows(key, changed);
-  };
-  auto const isOutdatedByResult = [&](DBDepend::DBTriggerRec const& trigger) {
-    return trigger.GetFieldType() == DBField::kCalculation && Follows(key, trigger.field) &&
-           IsMadeAnew(trigger.field);
-  };
-  List const& list = mOwner.LoadList(GetCause());
-  return std::none_of(mChanged.begin(), mChanged.end(), isOutdatedBy) &&
-         std::none_of(list.unstored.begin(), list.unstored.end(), isOutdatedByResult) &&
-         std::none_of(list.dependents.begin(), list.dependents.end(),
-                      [&](Dependent const& each) { return Waits(each) && isOutdatedByResult(each.trigger); });
-}
-
-bool DBDependents::Entry::Follows(HBSerialKey<5> const& field, HBAbstractKey const& used) const {
-  std::vector<Dependent> const& followers = mOwner.LoadList(used).dependents;
-  return std::any_of(followers.begin(), followers.end(),
-                     [&](Dependent const& follower) { return follower.trigger.field == field; });
-}
-
-// Whether somebody has changed a field that the calculation follows: all that follows the two has been entered then.
-bool DBDependents::Entry::HasFollowed(HBSerialKey<5> const& calculation) const {
-  for (DBRowValues::Value const value : *mHeld) {
-    HBSerialKey<5> changed;
-    DBFieldSpec::StripRepetition(value.GetKey(), changed);
-    if (changed < KAll && Follows(calculation, changed) && !Follows(changed, GetCause())) return true;
-  }
-  return false;
-}
-
-// Of a calculation that isn't among the changed ones, since nobody has asked for it yet. It may also read what others have changed.
-bool DBDependents::Entry::IsMadeAnew(HBSerialKey<5> const& calculation) const {
-  DBField const field(mOwner.mTable.GetFieldCatalog(), calculation);
-  bool const isNew = mTransaction.GetRowState(*mRecord) == DBTransaction::kNew;
-  bool const isUnstored = field.HasOptions(DBField::kUnstored);
-  // Nobody knows what it was.
-  if (isUnstored && !isNew && MayReadOthers(field, DBField::kFieldFormula, false)) return true;
-  if (!Uses(field, GetCause()) && (isUnstored || isNew || HasFollowed(calculation))) return false;
-  if (isNew || field.GetMaxRepetitions() > 1) return true;
-  DBRecordCursor stored(*mRecord);
-  stored.SetAccessFlags(static_cast<std::uint16_t>(stored.GetAccessFlags() | DBCursor::kInFile));
-  DBFieldSpec const spec(mOwner.mTable.GetTableKey(), calculation);
-  DBTempDataPtr before;
-  DBTempDataPtr now;
-  return stored.GetData(*before, spec, field) != 0 || mRecord->GetData(*now, spec, field) != 0 ||
-         !IsSame(*before, *now, field.GetDataType());
 }
 
 // Once for each record, in the transaction that makes it.
@@ -776,10 +681,7 @@ DBError DBDependents::Entry::EnterVariable(DBField const& field, bool& entered) 
 }
 
 void DBDependents::Entry::EnterCalculation(DBField const& field) {
-  bool const isReplaced = field.HasOptions(DBField::kReplaceExisting);
-  // Totals of other records follow with each commit.
-  bool const isKept = isReplaced ? IsSettled(field) && !MayReadOthers(field, DBField::kEntryFormula, true)
-                                 : HasValue(mSpec, field);
+  bool const isKept = !field.HasOptions(DBField::kReplaceExisting) && HasValue(mSpec, field);
   if (isKept) {
     if (!mHasMoreRepetitions || field.HasOptions(DBField::kLookup)) return;
     // The formula may take long, or count something. It is evaluated only where it may have a value for an empty one behind this.

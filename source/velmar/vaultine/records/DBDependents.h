@@ -66,9 +66,8 @@ protected:
     std::unique_ptr<DBField> field;
   };
   bool AddDependent(std::vector<Dependent>& dependents, DBDepend::DBTriggerRec const& trigger) const;
-  // With the fields that have been changed before, where they are known.
   DBError Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents, unsigned flags,
-               std::int16_t repetition, std::vector<HBSerialKey<5>> const& changed = {});
+               std::int16_t repetition);
 
 private:
   class Entry;
@@ -119,7 +118,7 @@ public:
   std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
-    return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1, mChanged);
+    return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1);
   }
 
 private:

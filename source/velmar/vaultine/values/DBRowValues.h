@@ -188,7 +188,6 @@ struct DBHeldRow : DBRowValues {
   bool hasStale : 1 = false;        // calculations that wait
   bool isFinished : 1 = false;      // nothing is entered at the commit: that was done elsewhere
   bool isEntered : 1 = false;       // a refused commit has done it, and nobody has changed the record since
-  bool isCutShort : 1 = false;      // a refused commit has entered only a part
   bool hasNumbers : 1 = false;      // from that commit, or given to it, which it keeps
   bool isStored : 1 = false;        // its values have gone into the file
   bool isUnlocked : 1 = false;      // others may change or delete it meanwhile
