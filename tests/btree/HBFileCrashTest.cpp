@@ -12,6 +12,7 @@
 #include <thread>
 #include <utility>
 
+#include "../support/Bytes.h"
 #include "../support/FileFaults.h"
 #include "../support/FullDisks.h"
 #include "../support/Killed.h"
@@ -402,6 +403,65 @@ TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
     ASSERT_LE(flushed, 0);
     ASSERT_EQ(CheckInChild(path, kBefore), 0);
   }
+}
+
+// Its header is that of a file at rest, its end of any moment since. What it has of the file is mostly of several.
+TEST(HBFileCrashTest, CopiesThatOthersBeginBeforeAChangeAreVerified) {
+  constexpr std::uint32_t kBefore = 2000;
+  struct Copier : FileWatcher {
+    Copier(int after, std::string begin, UniversalPath const& file)
+        : left(after), copy(std::move(begin)), path(file) {
+      sWatcher = this;
+    }
+    ~Copier() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kWrite && left-- == 0) copy += ReadFile(path).substr(copy.size());
+      return 0;
+    }
+    void After(Operation, int) override {}
+    int left;
+    std::string copy;
+    UniversalPath const path;
+  };
+  ASSERT_EQ(RunInChild([] {
+              TestFolder const folder;
+              UniversalPath const path = folder.Get("list.jkd12");
+              UniversalPath const copy = folder.Get("copy.jkd12");
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t step = 1; step <= kBefore; ++step) TakeStep(root, step);
+              if (file.Close() != 0) return 2;
+              std::string const atRest = ReadFile(path);
+              int mixed = 0;
+              for (int after = 0;; ++after) {
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                root.SetAnchorToRoot(&file);
+                Copier copier(after, atRest.substr(0, atRest.size() / 8192 * 4096), path);
+                for (std::uint32_t step : {1u, 2u, 4u}) root.Put(KeyOf(step), "new", 3);
+                if (file.Flush() != 0) return 4;
+                for (std::uint32_t step = kBefore; step < kBefore + 100; ++step) TakeStep(root, step);
+                if (file.Flush() != 0) return 4;
+                for (std::uint32_t step = 1; step <= kBefore / 3; ++step) root.Delete(KeyOf(step));
+                if (file.Close() != 0) return 5;
+                WatchedCall::EndWatch();
+                std::ofstream(path.StdioPath(), std::ios::binary) << atRest;
+                if (copier.left >= 0) return mixed > 10 ? 0 : 6;
+                std::ofstream(copy.StdioPath(), std::ios::binary) << copier.copy;
+                bool const isMixed = !copier.copy.starts_with(atRest);
+                HBFile opened(copy);
+                opened.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+                Error const error = opened.Open(File::kPermissionReadWrite);
+                if (error == (isMixed ? kErrorRetry : 0)) {
+                  mixed += isMixed;
+                  continue;
+                }
+                std::printf("after %d writes: %d, mixed %d\n", after, error.GetCode(), isMixed);
+                return 7;
+              }
+            }),
+            0);
 }
 
 // What a killed flush has left lies partly beside the file, and so in no copy of it.

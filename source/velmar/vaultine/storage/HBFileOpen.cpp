@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <new>
 
 #include "HBEncryptionInfo.h"
@@ -5,6 +6,7 @@
 #include "HBLogFile.h"
 #include "support/Debug.h"
 #include "support/Task.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBFileHeader.h"
@@ -244,16 +246,23 @@ Error HBFile::VerifyAtOpen(Permission permission) {
   return error;
 }
 
-// A copy that was broken off still has the header of a file that was closed cleanly.
+// A copy that was broken off still has the header of a file that was closed cleanly, and so has one that somebody else has made while the
+// file began to change. The last page is newer then, which is written before all others. Older builds marked a closed file without its
+// last change, which its root then shows, too.
 bool HBFile::LacksPages() {
   std::uint32_t pages = 0;
   if (GetPagedEOF(pages, HPage::kBlockSize) != 0) return true;
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   HFrame* const root = cache.PinPage(999, this, 1);
   if (!root) return true;
-  bool const lacks = root->GetPage().GetNextPage() >= pages;
+  std::uint32_t const last = root->GetPage().GetNextPage();
   cache.UnpinPage(999, root);
-  return lacks;
+  unsigned char closedAt[8];
+  if (last >= pages || !ReadWhole(*this, closedAt, sizeof closedAt, HBFileHeader::kSCNAt)) return true;
+  auto const isNewer = [&](std::uint32_t page) {
+    return HFlushJournal::FindNewestChange(*this, page, page + 1) > GetBig64(closedAt);
+  };
+  return !isNewer(1) && (isNewer(last) || (last != pages - 1 && isNewer(pages - 1)));
 }
 
 // A file that grew before a crash can end behind the last page that its root knows of.
@@ -314,6 +323,7 @@ Error HBFile::DoFirstWrite(bool isForLog) {
   if (isForLog && mPaused) return kErrorRetry;
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   ForgetFlushFailure();  // the disk has all pages, and gets the header anew
+  mFlushJournal->SetEndAtRest(std::max(CountPages(), 1u) - 1);
   Error error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
   if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(true);

@@ -18,6 +18,7 @@
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
+#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -189,6 +190,7 @@ private:
     return Commit(length) ? End(length) : PutBack();
   }
   std::uint32_t GetLengthOfTree();
+  void RenewEndAtRest();
   Error Mark();
   void StoreMarked();
   bool Commit(std::uint32_t length);
@@ -224,6 +226,20 @@ std::uint32_t HCacheMgr::Flush::GetLengthOfTree() {
   return length;
 }
 
+// A damaged one stays as it is. One that the tree has given up is cut off, and must not come back into the cache: positions would take it
+// for what they have left there.
+void HCacheMgr::Flush::RenewEndAtRest() {
+  std::uint32_t const page = mJournal.GetEndAtRest();
+  if (page == 0 || page >= GetLengthOfTree()) return;
+  HFrame* const end = mCache.PinPage(0, &mFile, page, kPinNoFreeCheck | kPinTolerant);
+  if (!end) return;
+  bool const isWhole = end->GetPage().IsWhole();
+  if (isWhole && !end->IsDirty()) HPageChange(*end).LinkNext(end->GetPage().GetNextPage());
+  mCache.UnpinPage(0, end);
+  if (!isWhole) mCache.Invalidate(&mFile, page);
+  for (HBFile::ChangedPage const& changed : mFile.TakeChangedPages()) mPages.push_back(changed);
+}
+
 // After an error nothing has begun. On a full disk the pages stay as changed as they were.
 Error HCacheMgr::Flush::Mark() {
   mPages = mFile.TakeChangedPages();
@@ -240,6 +256,7 @@ Error HCacheMgr::Flush::Mark() {
   }
   if (error != 0) return error;
 
+  RenewEndAtRest();
   mLog = mFile.TLManager();
   mJournal.SetLogIsOver(mLog && !mLog->IsLogging());
   mJournal.Begin(before, mFile.GetSCN(), mLog ? mLog->BeginFlush() : 0);
@@ -317,6 +334,7 @@ Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
         return WriteBlocks(mFile, blocks, firstPage, count);
       });
   if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
+  if (error == 0) mJournal.SetEndAtRest(0);
   return error == 0 ? mFile.File::Flush(false) : error;
 }
 

@@ -569,6 +569,9 @@ Error HFlushJournal::WriteAll(Write const& write) {
     for (auto const& [page, image] : mTaken) pages.emplace_back(page, &image);
   }
   std::sort(pages.begin(), pages.end());
+  auto const last =
+      std::find_if(pages.begin(), pages.end(), [this](auto const& page) { return page.first == mEndAtRest; });
+  if (last != pages.end()) std::rotate(pages.begin(), last, last + 1);
   constexpr std::size_t kAtOnce = 64;
   auto const blocks = std::make_unique_for_overwrite<unsigned char[]>(kAtOnce * kBlock);
   for (std::size_t begin = 0, end = 0; begin < pages.size(); begin = end) {

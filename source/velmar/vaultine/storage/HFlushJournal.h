@@ -57,6 +57,11 @@ public:
   UniversalPath FollowDatabase();
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
+  // The last page of a file that somebody begins to change. The next flush writes it, and before all others: who has just begun to copy the
+  // file as it was at rest comes there last, and his copy is known by it.
+  void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
+  std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
+
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it adds these, commits with the length that the file will have, writes
   // what is here to its place, and ends once the disk has that. It is one step for a power cut, too: the disk has
@@ -84,7 +89,7 @@ public:
   // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
   bool HasTail() const noexcept { return mHasTail; }
   void SetHasTail(bool has) noexcept { mHasTail = has; }
-  Error WriteAll(Write const& write);  // in page order
+  Error WriteAll(Write const& write);  // in page order, but the last one of the file at rest first
   Error End();
 
   // With the file, after its last flush. The journal of a flush that failed stays, and that of a logged file
@@ -171,6 +176,7 @@ private:
   std::atomic<bool> mIsDiskFull{false};
   std::atomic<bool> mIsLast{false};
 
+  std::atomic<std::uint32_t> mEndAtRest{0};
   std::atomic<std::uint64_t> mOpening{0};
   std::atomic<std::uint32_t> mLastGroup{0};  // that was noted
   bool mIsLogOver = false;                   // since before the flush under way

@@ -294,7 +294,8 @@ Error WithoutJournal(HBFile const& file) {
 
 std::uint64_t HFlushJournal::FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
   std::uint64_t newest = 0;
-  constexpr std::uint32_t kAtOnce = 64;
+  if (begin >= end) return 0;
+  std::uint32_t const kAtOnce = std::min(64u, end - begin);
   auto const blocks = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
   for (std::uint32_t first = begin; first < end; first += kAtOnce) {
     std::uint32_t count = 0;
