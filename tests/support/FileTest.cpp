@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <spawn.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/time.h>
@@ -15,9 +16,11 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <memory>
 #include <set>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "FileFaults.h"
 #include "Killed.h"
@@ -132,6 +135,29 @@ TEST_F(FileTest, GetsNothingThatIsPrintedToClosedStreams) {
   ::close(input);
   EXPECT_EQ(Put(file, "text", 0), 0);
   EXPECT_EQ(Content(file), "text");
+}
+
+// Programs with select() have a low limit for these. What they open themselves keeps to that.
+TEST_F(FileTest, ManyFilesLeaveTheirNumbersToOthers) {
+  EXPECT_EQ(WaitForProcess(StartProcess([this] {
+              rlimit limits{};
+              ::getrlimit(RLIMIT_NOFILE, &limits);
+              rlim_t const usual = limits.rlim_cur = 100;
+              if (::setrlimit(RLIMIT_NOFILE, &limits) != 0) return 1;
+              std::vector<std::unique_ptr<File>> files;
+              for (int i = 0; i < 300; ++i) {
+                files.push_back(std::make_unique<File>(folder.Get(std::to_string(i))));
+                if (files.back()->Create() != 0 || files.back()->Open(File::kPermissionReadWrite) != 0)
+                  return 2;
+              }
+              if (::getrlimit(RLIMIT_NOFILE, &limits) != 0 || limits.rlim_cur != usual) return 3;
+              for (int i = 0; i < 50; ++i) {
+                if (::dup(STDERR_FILENO) < 0) return 4;
+              }
+              File other(files.back()->GetPath());  // a lock outlasts the change of its number
+              return other.Open(File::kPermissionRead) == kErrorPermission ? 0 : 5;
+            })),
+            0);
 }
 
 TEST_F(FileTest, AFullDiskIsReportedWithItsPlace) {

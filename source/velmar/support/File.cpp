@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -15,6 +16,7 @@
 #include <vector>
 
 #include "support/Directory.h"
+#include "support/Locks.h"
 #include "support/Machine.h"
 #include "support/MemoryReserve.h"
 #include "support/TimeAccounting.h"
@@ -132,8 +134,28 @@ int FlushFolder(UniversalPath folder, int descriptor) {
 
 }  // namespace
 
+// A process may have few descriptors at first, since select() knows none above 1023. Whoever opens hundreds of databases needs more: from
+// a quarter of them on, files get numbers behind those, which the system gives out while the limit is raised, and it stays as it was for
+// all that the program opens itself.
+static int KeepOffSockets(int descriptor) noexcept {
+  rlimit usual{};
+  if (::getrlimit(RLIMIT_NOFILE, &usual) != 0 || static_cast<rlim_t>(descriptor) < usual.rlim_cur / 4)
+    return descriptor;
+  constinit static Mutex changing;
+  LockMutex const lock(changing);
+  if (::getrlimit(RLIMIT_NOFILE, &usual) != 0 || usual.rlim_cur >= usual.rlim_max) return descriptor;
+  rlimit const most{usual.rlim_max, usual.rlim_max};
+  if (::setrlimit(RLIMIT_NOFILE, &most) != 0) return descriptor;
+  int const other = ::fcntl(descriptor, F_DUPFD_CLOEXEC, static_cast<int>(usual.rlim_cur));
+  ::setrlimit(RLIMIT_NOFILE, &usual);
+  if (other < 0) return descriptor;
+  ::close(descriptor);
+  return other;
+}
+
 int KeepOffStreams(int descriptor) noexcept {
-  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+  if (descriptor > STDERR_FILENO) return KeepOffSockets(descriptor);
+  if (descriptor < 0) return descriptor;
   int const other = ::fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   int const number = errno;
   ::close(descriptor);

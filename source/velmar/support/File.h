@@ -35,7 +35,7 @@ public:
 };
 
 // Gives what was just opened another number, or fails with -1, where it has that of a standard stream: a program that has closed these may
-// still print, and that would get into the file.
+// still print, and that would get into the file. Hundreds of files get numbers above those that a program may have for itself.
 VELMAR_EXPORT int KeepOffStreams(int descriptor) noexcept;
 
 // An open platform file. Any number of threads read and write it at once, each at its own offset, also while
