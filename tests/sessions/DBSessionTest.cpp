@@ -28,6 +28,7 @@
 #include "DBUserAccount.h"
 #include "HBEncryptionHandler.h"
 #include "support/Debug.h"
+#include "support/Task.h"
 #include "support/WatchedCall.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/storage/EngineEvents.h"
@@ -584,6 +585,33 @@ TEST_F(DBSessionTest, OthersOpenAndCloseFilesWhileSomebodyTypesAPassPhrase) {
   ASSERT_TRUE(others.done.valid());
   EXPECT_EQ(others.done.get(), 0);
   HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
+}
+
+// After a kill that takes as long as it takes to read all of the file.
+TEST_F(DBSessionTest, OthersOpenAndCloseFilesWhileOneIsVerified) {
+  struct Reader : TaskHandler {
+    explicit Reader(UniversalPath others) : path(std::move(others)) {}
+    void Begin(Task&) override {
+      if (done.valid()) return;
+      done = std::async(std::launch::async, [this] {
+        DBSession other;
+        std::shared_ptr<DBFileUser> made;
+        DBError const error = other.CreateFileUser(made, path);
+        return error != 0 ? error : other.CloseFileUser(made);
+      });
+      areKept = done.wait_for(std::chrono::minutes(2)) != std::future_status::ready;
+    }
+    UniversalPath const path;
+    std::future<DBError> done;
+    bool areKept = false;
+  } reader(engine.GetPath("Others.jkd12"));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Thread::CurrentThread()->SetTaskHandler(&reader);
+  EXPECT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {}, HBFile::kOpenForceVerify), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_FALSE(reader.areKept);
+  ASSERT_TRUE(reader.done.valid());
+  EXPECT_EQ(reader.done.get(), 0);
 }
 
 TEST_F(DBSessionTest, AFileIsOpenOnceHoweverManyTypeItsPassPhrase) {

@@ -92,8 +92,8 @@ public:
   // account; it is given all the same. 803: another program has it, or a session of this one that has not called
   // DBFileUser::SetShareable; neither is waited for. What another program shares is opened by its network path, also on the same
   // machine: "qnnet:/127.0.0.1/Orders", as UniversalPath::SetUserEntryFormat reads it. Other errors name the file in a DBFileError. The
-  // flags are HBFile's opening flags. A file that was not closed cleanly may have to be verified first, which reads all of it. With
-  // HBFile::kOpenRetryOnVerify others open and close their files meanwhile; without it they wait.
+  // flags are HBFile's opening flags. A file that was not closed cleanly may have to be verified first, which reads all of it: others open
+  // and close their files meanwhile, and with HBFile::kOpenRetryOnVerify other threads of this session do, too.
   virtual DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
                                DBFileUser const* parent = nullptr,
                                DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),

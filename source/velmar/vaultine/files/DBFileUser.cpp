@@ -31,11 +31,11 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
-#include "vaultine/files/ClosingFile.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/HandedEnds.h"
+#include "vaultine/files/UnsettledFile.h"
 #include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -184,8 +184,8 @@ DBFileUser::~DBFileUser() {
   DBSession::sDBFileList.AtomicRemoveItem(mFile);
   // Others go on with their files, however long this takes. A hosted one waits for what is on its way, and whoever opens it meanwhile has
   // another copy.
-  std::optional<ClosingFile> closing;
-  if (mFile->IsLocal()) closing.emplace(*mFile);
+  std::optional<UnsettledFile> closing;
+  if (mFile->IsLocal()) closing.emplace(mFile->GetOpenedIdentifier());
   list.Release();
   opening.reset();
   std::optional<Unhurried> unhurried;

@@ -15,8 +15,8 @@
 #include "support/Digits.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/accounts/DBSharing.h"
-#include "vaultine/files/ClosingFile.h"
 #include "vaultine/files/HandedEnds.h"
+#include "vaultine/files/UnsettledFile.h"
 #include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
@@ -378,6 +378,7 @@ DBError DBSession::CloseAllFileUsers() {
 }
 
 void DBSession::CloseFiles() {
+  UnsettledFile::AwaitAll();  // one that is just being opened comes to the list
   {
     LockMutex const questions(gPassPhraseQuestions);
     LockMutex const list(sDBFileListChangeMutex);
@@ -386,7 +387,7 @@ void DBSession::CloseFiles() {
       return true;
     });
   }
-  ClosingFile::AwaitAll();
+  UnsettledFile::AwaitAll();
 }
 
 void DBSession::DisconnectAllFileUsers(bool includeLocal) {
@@ -417,7 +418,7 @@ void DBSession::RemoveZombieDatabase(unistring const& baseName) {
     static_cast<void>(file->Close());  // who closes it next gets no other answer
   }
   list.Release();
-  ClosingFile::AwaitAll();  // it may be among them
+  UnsettledFile::AwaitAll();  // it may be among them
 }
 
 void DBSession::DumpDBFiles() {

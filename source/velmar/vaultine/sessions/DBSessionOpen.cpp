@@ -19,12 +19,12 @@
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/CloneLanguage.h"
-#include "vaultine/files/ClosingFile.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/LinkedFile.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/files/UnfinishedFile.h"
+#include "vaultine/files/UnsettledFile.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
@@ -198,14 +198,14 @@ DBFile* DBSession::Opening::Find(std::vector<UniversalPath>& paths, DBFileUser c
   for (;;) {
     std::vector<UniversalPath> candidates = paths;
     DBFile* const found = InternalFindFile(candidates, parent);
-    std::uint64_t const closing = found ? 0 : ClosingFile::Find(candidates);
+    std::uint64_t const closing = found ? 0 : UnsettledFile::Find(candidates);
     if (closing == 0) {
       paths = std::move(candidates);
       return found;
     }
     list.Release();
     session.Release();
-    ClosingFile::Await(closing);
+    UnsettledFile::Await(closing);
     session.Grab();
     list.Grab();
   }
@@ -329,8 +329,8 @@ Error OpenFile(DBFile& file, File::Permission permission) {
   return file.Open(permission);
 }
 
-// With the list in hand, but for the time in which somebody types the pass phrase: others open and close files of their own
-// meanwhile.
+// With the list in hand, but for the time in which somebody types the pass phrase, or all pages are looked at: others open and close files
+// of their own meanwhile.
 Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantMutex>& list) {
   HBEncryptionHandler::AroundQuestions const around([&](std::function<void()> const& ask) {
     list.Release();
@@ -338,7 +338,16 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
     ask();
     list.Grab();
   });
-  return OpenFile(file, permission);
+  std::uint32_t const flags = file.GetOpeningFlag();
+  file.SetOpeningFlags(flags | HBFile::kOpenRetryOnVerify | HBFile::kOpenKeepKeyIfRetry);
+  Error error = OpenFile(file, permission);
+  file.SetOpeningFlags(flags);
+  if (error != kErrorRetry || file.HasOpeningFlag(HBFile::kOpenRetryOnVerify)) return error;
+  UnsettledFile const verified(file.GetFileIdentifier());
+  list.Release();
+  error = OpenFile(file, permission);
+  list.Grab();
+  return error;
 }
 
 }  // namespace
@@ -384,8 +393,10 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (mayTryAgain && result == kErrorPermission && !readOnly)
+    if (mayTryAgain && result == kErrorPermission && !readOnly) {
+      file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
       result = OpenFile(*file, File::kPermissionRead, opening.list);
+    }
     file->SetOpeningFlags(IsAnyHost(path) ? flags | kIsAnybodys : flags);
     if (result == 0) return 0;
     if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply || result == kErrorWrongHost ||

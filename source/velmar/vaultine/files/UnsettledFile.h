@@ -8,16 +8,16 @@
 
 namespace Velmar {
 
-class DBFile;
-
-// A local file that nobody has any more, until it is closed to the end. Its pages may have to move first, or all be looked at: those who
-// want the same file wait for that, and nobody else. The thread that closes it is never kept: it may show its progress, and open others.
-class ClosingFile {
+// A local file that somebody is about to open or, once nobody has it any more, to close. All its pages may have to be looked at, or moved:
+// those who want the same file wait for that, and nobody else. The thread that does it is never kept: it may show its progress, and open
+// others.
+class UnsettledFile {
 public:
-  explicit ClosingFile(DBFile const& file);  // under the mutex of the list of open files, which it leaves
-  ~ClosingFile();
-  ClosingFile(ClosingFile const&) = delete;
-  ClosingFile& operator=(ClosingFile const&) = delete;
+  // Under the mutex of the list of open files, which it leaves, or comes to before this ends. The number is the system's.
+  explicit UnsettledFile(std::uint64_t identifier);
+  ~UnsettledFile();
+  UnsettledFile(UnsettledFile const&) = delete;
+  UnsettledFile& operator=(UnsettledFile const&) = delete;
 
   // The system's number of one to which a path leads, 0 for none. Under the same mutex, which must not be held by those who wait.
   static std::uint64_t Find(std::vector<UniversalPath> const& paths);
