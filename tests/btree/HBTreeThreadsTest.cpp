@@ -1,12 +1,19 @@
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <future>
 #include <thread>
 
+#include "../support/WaitFor.h"
 #include "HBBulkPosition.h"
 #include "TreeFile.h"
 #include "TreeModel.h"
 #include "support/ByteBuffer.h"
+#include "support/WatchedCall.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -64,6 +71,67 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
         EXPECT_EQ(models[i].Compare(HBPosition(files[i % fileCount], HBKey<2>(i + 1))), "");
     }
   }
+}
+
+// Such as a network drive that is gone: its files wait, and what the cache has of them, but nobody else.
+TEST(HBTreeThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {
+  struct Disk : FileWatcher {
+    explicit Disk(HBFile const& file) : stands(file.GetPath().StdioPath()) { sWatcher = this; }
+    ~Disk() override {
+      isBack = true;
+      WatchedCall::EndWatch();
+    }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::string const path =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      while (operation != kRead && path.starts_with(stands) && !isBack) {
+        isAsked = true;
+        ::usleep(100);
+      }
+      others += operation == kWrite && !path.starts_with(stands);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string const stands;
+    std::atomic<bool> isAsked{false};
+    std::atomic<bool> isBack{false};
+    std::atomic<int> others{0};  // writes to other disks
+  };
+  constexpr int kValues = 4000;  // more than the cache has room for
+  std::string const text(1000, 'x');
+  auto const put = [&](HBFile& file, int count) {
+    HBPosition root(&file, KNull);
+    for (int i = 1; i <= count; ++i) root.Put(HBInt32Key(i), text.data(), 1000);
+  };
+  TreeFile file;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(1000);
+  HBFile other(UniversalPath(unistring::FromASCII("/dev/shm/velmar-test-" + std::to_string(::getpid()))));
+  if (other.CreateOpen() != 0 || other.GetDisk() == file->GetDisk())
+    GTEST_SKIP() << "there is one disk alone";
+  other.SetDeleteOnClose();
+  put(other, kValues);
+  ASSERT_EQ(other.Flush(), 0);
+  put(*file, kValues / 4);
+  std::future<int> reading;
+  {
+    Disk disk(*file);
+    cache.SetFlushDelay(0);
+    ASSERT_TRUE(WaitFor([&] { return disk.isAsked && cache.IsSlow(*file); }));
+    disk.others = 0;
+    put(other, 1);
+    EXPECT_TRUE(WaitFor([&] { return disk.others != 0; }));
+    reading = std::async(std::launch::async, [&] {
+      HBPosition all(&other, KNull);
+      HBKey<255> key;
+      int count = 0;
+      while (all.GetNext(key) != HBPosition::kNoNode) ++count;
+      return count;
+    });
+    EXPECT_EQ(reading.wait_for(std::chrono::seconds(90)), std::future_status::ready);
+  }
+  EXPECT_EQ(reading.get(), kValues);
+  EXPECT_EQ(file->Verify(nullptr), 0);
 }
 
 // All in one list: every number is handed out once, and readers meet whole values.

@@ -446,6 +446,36 @@ TEST_F(TranLogThreadsTest, ABusyFileHoldsUpNoOther) {
             0);
 }
 
+// Such as a network drive that is gone. What the log has no room for while it needs all that was logged for that file is flushed.
+TEST_F(TranLogThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              ::alarm(120);
+              HBFile other(mFolder.Get("other.jkd12"));
+              if (file.CreateOpen() != 0 || other.CreateOpen() != 0) return 1;
+              if (!PutAndHarden(file, 1) || !PutAndHarden(other, 1)) return 2;
+              std::atomic<bool> stands{true};
+              std::atomic<bool> isAsked{false};
+              WriteWatcher const disk([&](std::string const& path, std::int64_t) {
+                while (stands && path.starts_with(mPath.StdioPath())) {
+                  isAsked = true;
+                  ::usleep(100);
+                }
+                return 0;
+              });
+              std::thread waiting([&] {
+                if (!PutAndHarden(file, 2)) ::_exit(3);
+              });
+              while (!isAsked) ::usleep(100);
+              for (int i = 0; i < 60; ++i) {
+                if (!PutAndHarden(other, 40)) return 4;
+              }
+              stands = false;
+              waiting.join();
+              return file.Close() == 0 && other.Close() == 0 ? 0 : 5;
+            }),
+            0);
+}
+
 // Killed with its changes in the log alone: there they can't be read, and who knows the pass phrase gets them back.
 TEST_F(TranLogThreadsTest, EncryptedFilesAreEncryptedInTheLog) {
   std::string const text = "plain and readable";

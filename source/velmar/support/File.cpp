@@ -209,10 +209,10 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   int const mode =
       (writes ? O_RDWR : O_RDONLY) | O_CLOEXEC | O_NONBLOCK | (flags & kWriteThrough ? O_DSYNC : 0);
   int descriptor = -1;
+  struct stat info;
   for (int attempt = 1;; ++attempt) {
     descriptor = KeepOffStreams(::open(path.c_str(), mode));
     if (descriptor < 0) return Failure(errno, 0);
-    struct stat info;
     bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
     // A file system without locks goes on without.
     if (!refused && permission != kPermissionProbe &&
@@ -225,6 +225,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
     if (refused) return kErrorPermission;
   }
   mPosition = 0;
+  mDisk = info.st_dev;
   mWritable = writes && !(flags & kOnlyReads);
   mFlushFailure = 0;
   mOpenedBy = ::getpid();

@@ -107,7 +107,8 @@ public:
   Error SetLocked(bool locked);
   // None for an open file that somebody has deleted or replaced: it can still be read and copied, but whatever is added goes with it.
   std::uint64_t GetFreeSpaceOnVol() const;
-  std::uint64_t GetFileIdentifier() const;  // of the file behind the path, whatever its name
+  std::uint64_t GetFileIdentifier() const;                  // of the file behind the path, whatever its name
+  std::uint64_t GetDisk() const noexcept { return mDisk; }  // the system's number, as of the last opening
   Error SetDataProtectionLevel(int level);
   bool IsReadOnly() const {
     Error reason;
@@ -136,6 +137,7 @@ private:
   UniversalPath mPath;
   Kind mKind = kKindLocal;
   std::atomic<int> mDescriptor{-1};
+  std::atomic<std::uint64_t> mDisk{0};
   int mOpenedBy = 0;                             // the process, to whom the lock belongs
   mutable std::atomic<std::uint32_t> mCalls{0};  // under way
   std::mutex mFlushing;

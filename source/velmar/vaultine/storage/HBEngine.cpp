@@ -83,7 +83,7 @@ void HBEngine::AfterFork() noexcept {
 }
 
 void HBEngine::NoteFork() noexcept {
-  HCacheMgr::ReleaseFlushLock();  // whoever has it isn't here
+  HCacheMgr::ForgetFlushLock();  // whoever has it isn't here
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }
 
@@ -200,13 +200,30 @@ std::vector<HBFile*> HBEngine::HoldChangedFiles() {
   return files;
 }
 
+void HBEngine::UseEach(std::vector<HBFile*> const& files, std::function<void(HBFile&)> const& use) {
+  struct LetGo {
+    void operator()(HBFile* file) const { file->LetGo(); }
+  };
+  for (HBFile* const noted : files) {
+    std::unique_ptr<HBFile, LetGo> held;
+    mFiles.ForEach([&](HBFile* file) {
+      if (file != noted) return true;
+      file->Keep();
+      held.reset(file);
+      return false;
+    });
+    if (held) use(*held);
+  }
+}
+
 void HBEngine::SyncFiles() {
-  mFiles.ForEach([](HBFile* file) {
-    // A file whose flush fails reports it when it is closed.
-    if (file->GetHBType() == HBFile::kCurrentFormat && file->IsOpen())
-      static_cast<void>(file->File::Flush(false));
+  std::vector<HBFile*> files;
+  mFiles.ForEach([&](HBFile* file) {
+    if (file->GetHBType() == HBFile::kCurrentFormat && file->IsOpen()) files.push_back(file);
     return true;
   });
+  // A file whose flush fails reports it when it is closed.
+  UseEach(files, [](HBFile& file) { static_cast<void>(file.File::Flush(false)); });
 }
 
 void HBEngine::DumpHBAMInfo() const { mCache->DumpCacheInfo(); }

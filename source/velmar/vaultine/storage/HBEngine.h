@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -82,6 +83,8 @@ public:
   // The open files with changed pages that a flush of the whole cache writes. Each stays alive until the
   // flush lets it go.
   std::vector<HBFile*> HoldChangedFiles();
+  // Calls a function with each of some files that is still there. Whoever closes one waits until the function is done with that alone.
+  void UseEach(std::vector<HBFile*> const& files, std::function<void(HBFile&)> const& use);
   void SyncFiles();
 
   // A copy of a file at work, in a file that the caller has made and closes. Add the pair, begin, back up, and, while

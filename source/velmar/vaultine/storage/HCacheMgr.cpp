@@ -365,7 +365,9 @@ void HCacheMgr::DropPagesOfSmallNodes() {
   for (int tried = 0; tried < kMostTried; ++tried) {
     if (inUse <= CountUsableFrames() + frames / 8) return;
     HFrame& frame = Frame(mSweepHand.fetch_add(1, std::memory_order_relaxed) % inUse);
-    if (frame.mPins.load(std::memory_order_relaxed) != 0 || frame.IsDirty() || !frame.TryClaim()) continue;
+    if (frame.mPins.load(std::memory_order_relaxed) != 0 || frame.IsDirty() ||
+        frame.GetPage().AwaitsFlush() || !frame.TryClaim())
+      continue;
     if (frame.GetPage().HasOwnSlots() && TakeOverFrame(frame)) {
       frame.PageToChange().FormatEmpty();
       frame.ReleaseClaim();
@@ -395,10 +397,11 @@ HFrame* HCacheMgr::FindFrame() {
       continue;
     }
     // Those that are changed are left to the flushes while others can be found near by: put aside one by one
-    // they are written twice. For temporary files there are no flushes.
-    if (frame.IsDirty() && tried <= kNearBy) {
+    // they are written twice, and those of a slow disk come last of all. For temporary files there are no flushes.
+    if (tried <= count * 3 && (frame.IsDirty() || frame.GetPage().AwaitsFlush())) {
       HBFile const* const file = frame.GetFile();
-      if (file && file->GetKind() != File::kKindTemporary) continue;
+      bool const isLeft = file && (tried <= kNearBy || IsSlow(*file));
+      if (isLeft && file->GetKind() != File::kKindTemporary) continue;
     }
     if (!frame.TryClaim()) continue;
     if (TakeOverFrame(frame)) return &frame;

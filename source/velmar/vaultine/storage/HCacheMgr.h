@@ -126,6 +126,8 @@ public:
   // Like the cleaner, which does it at once. Whoever calls exit() may have been interrupted with any lock in his hand, and so this
   // waits for a few seconds at most.
   void FlushAtExit();
+  // Whether the disk of a file has been at work for more than a second, or stands still. Whoever would write to it here waits, too.
+  bool IsSlow(HBFile const& file) const noexcept { return file.GetDisk() == mSlowDisk; }
   // How long changes may wait in memory. 0, as usual: a second.
   void SetFlushDelay(std::uint32_t seconds) noexcept {
     mFlushDelay.store(seconds, std::memory_order_relaxed);
@@ -134,10 +136,10 @@ public:
   // Of a page that a flush awaits, by someone who is about to change it.
   void CopyForFlush(HPage const& page) noexcept;
 
-  // Keeps flushes of the whole cache apart; whoever copies files takes it too.
-  static void GrabFlushLock();
-  static bool TryGrabFlushLock();
-  static void ReleaseFlushLock();
+  // Whoever forks takes it. Flushes of the whole cache share it.
+  static bool TryGrabFlushLock() noexcept;
+  static void ReleaseFlushLock() noexcept;
+  static void ForgetFlushLock() noexcept;  // in the new process, where nobody has it
 
   bool MultithreadedAccess() const noexcept { return mMultithreadedAccess; }
   void SetStatsGathering(bool on) noexcept { mGatherStats.store(on, std::memory_order_relaxed); }
@@ -251,7 +253,7 @@ private:
   void PutAside(HFrame& frame, HBFile& file);
   void StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count);
   bool TryWriteChangedPages(HBFile& file, int mode);
-  void FlushFiles(std::uint32_t count, bool useFlushLock, bool waits, int mode = 0);
+  void FlushFiles(std::vector<HBFile*> const& files, std::uint32_t count, bool waits, int mode = 0);
   void DropPages(HBFile& file);
   void Drop(HFrame& frame);  // that the caller has pinned, as it is
   void StartCleaner();
@@ -277,6 +279,7 @@ private:
   std::vector<HFrame*> mSpareFrames;
   std::atomic<bool> mHasSpareFrames{false};
 
+  static constinit SharingLock sFlushLock;
   // The process has one cache at a time, and frames count themselves here.
   static inline std::atomic<std::uint32_t> sDirtyCount{0};
   std::atomic<std::uint32_t> mSwapCount{0};
@@ -284,7 +287,8 @@ private:
   std::atomic<std::uint32_t> mDamagedReads{0};
   std::atomic<std::uint64_t> mFlushCount{0};
   std::atomic<std::uint32_t> mFlushDelay{0};
-  std::atomic<bool> mHasFlushedAtExit{false};
+  std::atomic<std::uint64_t> mSlowDisk{~0ull};  // whose flush has taken more than a second by now
+  std::atomic<int> mLeftAtExit{0};              // disks, and the one who looks for them
   std::atomic<bool> mGatherStats{false};
   std::atomic<std::uint64_t> mHits{0};
   std::atomic<std::uint64_t> mMisses{0};

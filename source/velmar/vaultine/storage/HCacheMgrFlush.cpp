@@ -4,14 +4,13 @@
 #include <cassert>
 #include <cstring>
 #include <exception>
+#include <new>
+#include <optional>
 #include <utility>
 
 #include "HBFile.h"
-#include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
-#include "support/MsgQ.h"
-#include "support/Thread.h"
 #include "vaultine/storage/FourKBuffer.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -490,38 +489,30 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
   return result;
 }
 
-void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) { FlushFiles(count, useFlushLock, true); }
+void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) {
+  std::optional<SharingLockHolder> lock;
+  if (useFlushLock) lock.emplace(sFlushLock, SharingLockHolder::kShared);
+  std::vector<HBFile*> const changed = HBEngine::sEngine->HoldChangedFiles();
+  for (HBFile* const file : changed) file->LetGo();
+  FlushFiles(changed, count, true);
+}
+
+constinit SharingLock HCacheMgr::sFlushLock;
+bool HCacheMgr::TryGrabFlushLock() noexcept { return sFlushLock.WriterTryGrab(); }
+void HCacheMgr::ReleaseFlushLock() noexcept { sFlushLock.WriterRelease(); }
+void HCacheMgr::ForgetFlushLock() noexcept { new (&sFlushLock) SharingLock; }
 
 // Files that are busy for long come last, or are left to the next time.
-void HCacheMgr::FlushFiles(std::uint32_t count, bool useFlushLock, bool waits, int mode) {
-  if (useFlushLock) GrabFlushLock();
+void HCacheMgr::FlushFiles(std::vector<HBFile*> const& files, std::uint32_t count, bool waits, int mode) {
   std::uint64_t const enough = count ? GetFlushCount() + count : ~0ull;
   std::vector<HBFile*> busy;
-  // Whoever closes a file waits until the flush lets go of it. So the files are only noted, and each is held when its turn comes, if it is
-  // there any more.
-  std::vector<HBFile*> const changed = HBEngine::sEngine->HoldChangedFiles();
-  for (HBFile* file : changed) file->LetGo();
-  auto const hold = [](HBFile* noted) {
-    bool isHeld = false;
-    HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
-      if (file == noted) isHeld = file->BeginFlush();
-      return file != noted;
-    });
-    return isHeld;
-  };
-  for (HBFile* file : changed) {
-    if (GetFlushCount() >= enough) break;
-    if (!hold(file)) continue;
-    if (!file->IsFilePaused() && !TryWriteChangedPages(*file, mode) && waits) busy.push_back(file);
-    file->LetGo();
-  }
-  for (HBFile* file : busy) {
-    if (GetFlushCount() >= enough) break;
-    if (!hold(file)) continue;
-    static_cast<void>(WriteInPassing(*file));
-    file->LetGo();
-  }
-  if (useFlushLock) ReleaseFlushLock();
+  HBEngine::sEngine->UseEach(files, [&](HBFile& file) {
+    if (GetFlushCount() >= enough || file.IsFilePaused()) return;
+    if (!TryWriteChangedPages(file, mode) && waits) busy.push_back(&file);
+  });
+  HBEngine::sEngine->UseEach(busy, [&](HBFile& file) {
+    if (GetFlushCount() < enough) static_cast<void>(WriteInPassing(file));
+  });
 }
 
 bool HCacheMgr::FlushEntireCache() {
@@ -546,14 +537,6 @@ void HCacheMgr::Invalidate(HBFile* file, std::uint32_t page) {
   }
 }
 
-namespace {
-Mutex sFlushLock;
-}
-
-void HCacheMgr::GrabFlushLock() { sFlushLock.Grab(); }
-bool HCacheMgr::TryGrabFlushLock() { return sFlushLock.TryGrab(); }
-void HCacheMgr::ReleaseFlushLock() { sFlushLock.Release(); }
-
 // --- Marking changes ---------------------------------------------------------------------------------------
 
 void HFrame::SetDirty() {
@@ -574,64 +557,6 @@ void HFrame::ClearDirty() {
   TLClearDirty();
   if (mDirty.exchange(false, std::memory_order_acq_rel))
     HCacheMgr::sDirtyCount.fetch_sub(1, std::memory_order_relaxed);
-}
-
-// --- The cleaner -------------------------------------------------------------------------------------------
-
-// Writes changed pages every second, or every flush delay, so that little is left for those who need a frame.
-class HCacheMgr::PageCleanerThread : public Thread {
-public:
-  explicit PageCleanerThread(HCacheMgr& cache) : mCache(cache) {}
-  unistring GetName() const override { return u"PageCleanerThread"; }
-
-  enum : int { kEnd = 0, kTick = 1, kExit = 2 };
-
-protected:
-  void Main() override {
-    std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
-    Timer timer(1, kTick, queue, nullptr);
-    Tick lastFlush = Tick::CurrentTick();
-    for (;;) {
-      std::unique_ptr<Msg> const message(queue->GetMsg());
-      MemoryReserve const reserve;  // anew each time, so that it is filled again
-      if (message->GetCode() == kEnd) break;
-      if (message->GetCode() == kExit) {
-        mCache.FlushFiles(0, false, false, kFlushLast);
-        mCache.mHasFlushedAtExit = true;
-        continue;
-      }
-      std::uint32_t const delay = mCache.mFlushDelay.load(std::memory_order_relaxed);
-      if (delay == 0 || lastFlush.DiffCurrentSecs() >= delay) {
-        mCache.FlushFiles(0, true, false);
-        lastFlush = Tick::CurrentTick();
-      }
-      timer.SetTilTriggerTime(1);
-    }
-    timer.Cancel(true);
-  }
-
-private:
-  HCacheMgr& mCache;
-};
-
-void HCacheMgr::DeleteCleaner::operator()(PageCleanerThread* cleaner) const noexcept { delete cleaner; }
-
-void HCacheMgr::StartCleaner() {
-  mCleaner.reset(new PageCleanerThread(*this));
-  mCleaner->Start(false);
-}
-
-void HCacheMgr::FlushAtExit() {
-  constexpr int kLongest = 5000;                          // milliseconds
-  if (Thread::CurrentThread() == mCleaner.get()) return;  // the application has heard there of a damaged disk
-  mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kExit);
-  for (int i = 0; i < kLongest && !mHasFlushedAtExit; ++i) ::usleep(1000);
-}
-
-void HCacheMgr::StopCleaner() {
-  mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kEnd);
-  mCleaner->Wait();
-  mCleaner.reset();
 }
 
 }  // namespace Velmar

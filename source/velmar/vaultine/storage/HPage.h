@@ -317,6 +317,7 @@ public:
   // A flush takes a page as it is at one moment, and converts it later. Until then the page is marked, and
   // whoever changes it copies it first: each member that changes something begins with BeforeChange.
   void AwaitFlush() const noexcept { mFlushMark.store(kAwaitsFlush, std::memory_order_release); }
+  bool AwaitsFlush() const noexcept { return mFlushMark.load(std::memory_order_relaxed) == kAwaitsFlush; }
   void BeforeChange() const noexcept {
     if (mFlushMark.load(std::memory_order_acquire) != kNotMarked) [[unlikely]]
       CopyForFlush();

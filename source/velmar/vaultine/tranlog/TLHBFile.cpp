@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "support/Random.h"
 #include "vaultine/storage/FlushJournalFile.h"
@@ -69,6 +70,10 @@ void TLHBFile::BeginOpening(HFlushJournal& journal) {
     MutexHolder const lock(mMutex);
     opening.flush = mEndedFlush = NextFlush();
   }
+  {
+    MutexHolder const lock(mShowing);
+    mShowsNeed = false;  // it gets its header anew
+  }
   opening.folder = mLog.GetLogFolder();
   opening.folderNumber = mLog.GetFolderNumber();
   mOpening = IsLogging() && Random::Bytes(&opening.number, sizeof opening.number) && opening.number != 0 &&
@@ -95,14 +100,17 @@ std::uint64_t TLHBFile::BeginFlush() {
 }
 
 void TLHBFile::EndFlush(bool done) {
-  MutexHolder const lock(mMutex);
-  if (done) {
-    mEndedFlush = mFlushNumber;
-    SetFirstNeeded(mFirstSinceFlush);
-  } else {
-    mChanged.insert(mChanged.end(), mFlushing.begin(), mFlushing.end());
+  {
+    MutexHolder const lock(mMutex);
+    if (done) {
+      mEndedFlush = mFlushNumber;
+      mFirstNeeded = mFirstSinceFlush;
+    } else {
+      mChanged.insert(mChanged.end(), mFlushing.begin(), mFlushing.end());
+    }
+    mFlushing.clear();
   }
-  mFlushing.clear();
+  ShowNeed();
 }
 
 std::uint64_t TLHBFile::GetFirstNeeded() {
@@ -151,21 +159,23 @@ Error TLHBFile::GrabToCollect() {
 void TLHBFile::NoteLogged(std::uint64_t round) {
   MutexHolder const lock(mMutex);
   bool const isNeeded = mHasNews ? mEndedFlush <= mCollectedAfter : mEndedFlush < mCollectedAfter;
-  if (mFirstNeeded == 0 && isNeeded) SetFirstNeeded(round);
+  if (mFirstNeeded == 0 && isNeeded) mFirstNeeded = round;
   if (mFirstSinceFlush == 0 && mHasNews && mFlushNumber == mCollectedAfter) mFirstSinceFlush = round;
 }
 
 // The file tells that it lacks something, should its journal not be there. What can't be written is told by the file's next
 // flush, and until then the journal leads to the log as ever.
-void TLHBFile::SetFirstNeeded(std::uint64_t round) {
-  if ((round != 0) != (mFirstNeeded != 0))
-    static_cast<void>(FlushJournalFile::SetNeedsJournal(mFile, round != 0));
-  mFirstNeeded = round;
+void TLHBFile::ShowNeed() {
+  MutexHolder const lock(mShowing);
+  bool const isNeeded = GetFirstNeeded() != 0;
+  if (isNeeded != std::exchange(mShowsNeed, isNeeded))
+    static_cast<void>(FlushJournalFile::SetNeedsJournal(mFile, isNeeded));
 }
 
 // From now on the next opening misses the group if it is not there.
-void TLHBFile::NoteHardened() {
-  if (!mHasNews) return;
+void TLHBFile::ShowLogged(bool isHardened) {
+  ShowNeed();
+  if (!isHardened || !mHasNews) return;
   mJournal->NoteLogged(mGroupCount);
   mFile.TLSetLoggedSCN(mGroup[1].maxSCN);
 }

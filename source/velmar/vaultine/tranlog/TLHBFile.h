@@ -33,7 +33,8 @@ public:
   bool Collect(std::size_t mostPages);
   bool HasGroup() const noexcept { return !mGroup.empty(); }
   void NoteLogged(std::uint64_t round);
-  void NoteHardened();
+  // In the files beside the log, whose disk may stand still: by who serves this one, and keeps nobody else waiting.
+  void ShowLogged(bool isHardened);
   void PutBack();      // it did not get into the log
   void ForgetPages();  // of a file that is closed: their images may take megabytes
   Error Flush() {
@@ -50,7 +51,7 @@ private:
   std::uint64_t NextFlush() noexcept { return mFlushNumber = ((mFlushNumber >> 32) + 1) << 32 | mGroupCount; }
   Error GrabToCollect();  // kErrorRetry for a file that is paused
   bool CopyPages();
-  void SetFirstNeeded(std::uint64_t round);
+  void ShowNeed();
 
   TLLog& mLog;
   HBFile& mFile;
@@ -71,6 +72,9 @@ private:
   std::uint64_t mEndedFlush = 0;
   std::uint64_t mFirstNeeded = 0;
   std::uint64_t mFirstSinceFlush = 0;  // of those that the flush under way doesn't make needless
+
+  Mutex mShowing;  // the two below, while the file is written
+  bool mShowsNeed = false;
 
   // Of who serves the file.
   std::vector<HBTranLogRecord> mGroup;

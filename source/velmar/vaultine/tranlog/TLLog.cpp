@@ -261,6 +261,11 @@ void TLLog::Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock) {
     file.mIsReady = true;
     while (file.mIsReady) mInRound ? mRoundEnded.wait(lock) : MakeRound(lock);
     isLogged = file.mIsLogged;
+    if (isLogged) {
+      lock.unlock();
+      file.ShowLogged(mWaits);
+      lock.lock();
+    }
   }
   Error error;
   if (!isLogged) {
@@ -289,7 +294,7 @@ void TLLog::MakeRound(std::unique_lock<std::mutex>& lock) {
   lock.lock();
   mLastTime = std::chrono::steady_clock::now() - start;
   for (TLHBFile* const file : files) file->mIsReady = false;
-  if (std::exchange(mIsLong, false) && !std::exchange(mInCheckpoint, true)) mCheckpoint->Wakeup();
+  if (std::exchange(mIsLong, false)) BeginCheckpoint();
   mInRound = false;
   mRoundEnded.notify_all();
 }
@@ -305,12 +310,7 @@ void TLLog::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round)
   HBTranLogFile& current = *mRing[mCurrent].file;
   // In a folder that is gone nobody would find it.
   Error const error = current.Exists() ? current.Harden(mWaits) : Error(kErrorDoesNotExist);
-  if (error == 0) {
-    for (TLHBFile* const file : files) {
-      if (file->mIsLogged && mWaits) file->NoteHardened();
-    }
-    return;
-  }
+  if (error == 0) return;
   Abort(error);
   for (TLHBFile* const file : files) {
     if (std::exchange(file->mIsLogged, false)) file->PutBack();
@@ -331,12 +331,27 @@ void TLLog::WriteLate() {
   }
 }
 
+void TLLog::BeginCheckpoint() {
+  if (std::exchange(mInCheckpoint, true)) return;
+  mCheckpointBegun = std::chrono::steady_clock::now();
+  mCheckpoint->Wakeup();
+}
+
+// Where the disk of a file stands still it never ends, and all commits wait here. Those for which the log has no room are flushed instead.
+void TLLog::AwaitCheckpoint() {
+  constexpr std::chrono::seconds kLongest{2};
+  std::unique_lock lock(mMutex);
+  BeginCheckpoint();
+  mRoundEnded.wait_until(lock, mCheckpointBegun + kLongest, [this] { return !mInCheckpoint; });
+}
+
 // Lets the log go on with its next file: no recovery needs that any more.
 void TLLog::Checkpoint() {
   HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
   std::lock_guard const lock(mMutex);
   mInCheckpoint = false;
   ++mCounts.checkpoints;
+  mRoundEnded.notify_all();
 }
 
 // A group lies in one file of the ring.
@@ -367,9 +382,10 @@ bool TLLog::IsNeeded(std::uint64_t round) {
 // Goes on with the next file, if no recovery would need it. True when there is room for a group then.
 bool TLLog::Rotate(bool isFull) {
   std::size_t const next = (mCurrent + 1) % mRing.size();
-  if (isFull && IsNeeded(mRing[next].lastRound)) {
+  // One that is under way may have come past a file before it was logged last.
+  for (int i = 0; i < 2 && isFull && IsNeeded(mRing[next].lastRound); ++i) {
     ++mCounts.waits;
-    HBEngine::sEngine->GetCacheMgr()->FlushPages(0, false);
+    AwaitCheckpoint();
   }
   if (IsNeeded(mRing[next].lastRound)) {
     mIsLong = true;

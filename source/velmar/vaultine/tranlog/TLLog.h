@@ -60,6 +60,8 @@ private:
   void TellStart();
   void MakeRound(std::unique_lock<std::mutex>& lock);
   void WriteLate();
+  void BeginCheckpoint();
+  void AwaitCheckpoint();
   void Checkpoint();
   void WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round);
   bool Put(std::vector<HBTranLogRecord>& group, std::uint64_t round);
@@ -84,6 +86,7 @@ private:
   std::condition_variable mRoundEnded;
   bool mInRound = false;
   bool mInCheckpoint = false;
+  std::chrono::steady_clock::time_point mCheckpointBegun;
   bool mIsLong = false;      // the next file is still needed, though this one has had its usual share
   std::uint64_t mRound = 0;  // the last that was begun
   int mCollecting = 0;       // threads that bring a group for the next one
