@@ -154,6 +154,43 @@ TEST_F(EndingProcessesTest, WhatAnExitInterruptsIsNotThere) {
   }
 }
 
+// Its handler calls exit() while the engine waits for the disk, or its main thread for nothing.
+TEST_F(EndingProcessesTest, AnExitInTheHandlerOfASignalEndsTheProgram) {
+  struct Signaller : FileWatcher {
+    Signaller() { sWatcher = this; }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      return operation == kFlush ? ::raise(SIGUSR1) : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  enum Amid { kACommit, kAFlush, kNothing };
+  for (Amid const amid : {kACommit, kAFlush, kNothing}) {
+    SCOPED_TRACE(amid);
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
+                ::alarm(60);  // it may wait for itself
+                static Worker worker(own.GetPath());
+                worker.Start(amid == kACommit);
+                worker.Create("List.jkd12");
+                worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
+                std::signal(SIGUSR1, [](int) { std::exit(worker.GetResult()); });
+                if (amid == kNothing) return ::raise(SIGUSR1);
+                static_cast<void>(new Signaller);
+                return amid == kACommit ? worker.Add(3).GetCode()
+                                        : worker.file->GetMainFile()->Flush().GetCode();
+              })),
+              0);
+    std::uint64_t change = 0;
+    std::int64_t length = 0;
+    bool const isClosed =
+        HBFile::GetDBInfo(UniversalPath(unistring::FromUTF8(own.GetPath() + "/List.jkd12")), change, length);
+    EXPECT_EQ(isClosed, amid == kNothing);
+    int const numbers = ReadAll(own);
+    EXPECT_TRUE(numbers == 12 || (amid == kACommit && numbers == 123)) << numbers;
+  }
+}
+
 // Whether the system may give a signal to one of this process's threads, which would end it.
 bool ReachesThreads(int signal) {
   for (auto const& thread : std::filesystem::directory_iterator("/proc/self/task")) {

@@ -1,7 +1,9 @@
 #include "vaultine/storage/HBEngine.h"
 
+#include <dlfcn.h>
 #include <pthread.h>
 #include <unistd.h>
+#include <unwind.h>
 
 #include <cerrno>
 #include <csignal>
@@ -49,13 +51,47 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
   static_cast<void>(hearsOfEnds);
 }
 
+namespace {
+
+// Whether the handler of a signal has called exit() in the midst of something that the engine does: then nobody gives back its locks, and
+// whatever ends here would wait for them.
+class InterruptedEngine {
+public:
+  static bool IsThere() noexcept {
+    InterruptedEngine look;
+    return ::dladdr(&HBEngine::sEngine, &look.mEngine) != 0 &&
+           (_Unwind_Backtrace(&LookAt, &look), look.mIsThere);
+  }
+
+private:
+  static _Unwind_Reason_Code LookAt(_Unwind_Context* frame, void* object) noexcept {
+    auto& look = *static_cast<InterruptedEngine*>(object);
+    int isInterrupted = 0;
+    auto* const place = reinterpret_cast<void*>(_Unwind_GetIPInfo(frame, &isInterrupted));
+    if (isInterrupted) look.mIsInHandler = true;
+    Dl_info part;
+    if (look.mIsInHandler && ::dladdr(place, &part) != 0 && part.dli_fbase == look.mEngine.dli_fbase)
+      look.mIsThere = true;
+    return look.mIsThere ? _URC_END_OF_STACK : _URC_NO_REASON;
+  }
+  Dl_info mEngine{};
+  bool mIsInHandler = false;
+  bool mIsThere = false;
+};
+
+}  // namespace
+
 // A program that ends by exit() leaves what it has on its stacks as it is, with the engine among it.
 void HBEngine::FlushAtExit() {
   if (IsForked()) return;             // there is no cleaner
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
   if (sEngine && sEngine->mCache) {
     sEngine->mIsInterrupted = LockOrder::HasFile() || sEngine->mHBAMLock.IsMine();
-    if (!sEngine->mIsInterrupted) sEngine->mCache->FlushAtExit();
+    if (!sEngine->mIsInterrupted) {
+      bool const isInterrupted = InterruptedEngine::IsThere();
+      sEngine->mCache->FlushAtExit(isInterrupted);
+      sEngine->mIsInterrupted = isInterrupted;
+    }
   }
   sStartLock.Release();
 }

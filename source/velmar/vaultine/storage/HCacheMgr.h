@@ -124,8 +124,8 @@ public:
   std::uint32_t CountDamagedReads() const noexcept { return mDamagedReads.load(std::memory_order_relaxed); }
   VELMAR_EXPORT bool FlushEntireCache();  // and waits for the disk
   // Like the cleaner, which does it at once. Whoever calls exit() may have been interrupted with any lock in his hand, and so this
-  // waits for a few seconds at most.
-  void FlushAtExit();
+  // waits for a few seconds at most. Told to, it also closes files that would need a verification, since nobody else can any more.
+  void FlushAtExit(bool closes);
   // Whether the disk of a file has been at work for more than a second, or stands still. Whoever would write to it here waits, too.
   bool IsSlow(HBFile const& file) const noexcept { return file.GetDisk() == mSlowDisk; }
   // How long changes may wait in memory. 0, as usual: a second.

@@ -21,7 +21,7 @@ public:
   explicit PageCleanerThread(HCacheMgr& cache) : mCache(cache) {}
   unistring GetName() const override { return u"PageCleanerThread"; }
 
-  enum : int { kEnd = 0, kTick = 1, kExit = 2 };
+  enum : int { kEnd = 0, kTick = 1, kExit = 2, kClose = 3 };
 
   class DiskThread : public Thread {
   public:
@@ -58,6 +58,11 @@ public:
         file->LetGo();
       }
       mCache.FlushFiles(files, 0, false, task == kTick ? 0 : kFlushLast);
+      if (task == kClose) {
+        HBEngine::sEngine->UseEach(files, [](HBFile& file) {
+          if (file.IsOpen() && !file.TLManager()) static_cast<void>(file.Close());
+        });
+      }
       if (task != kTick) --mCache.mLeftAtExit;
       --mTasks;
     }
@@ -132,13 +137,13 @@ void HCacheMgr::StartCleaner() {
   mCleaner->Start(false);
 }
 
-void HCacheMgr::FlushAtExit() {
+void HCacheMgr::FlushAtExit(bool closes) {
   constexpr int kLongest = 5000;  // milliseconds
   Thread* const self = Thread::CurrentThread();
   if (self == mCleaner.get() || dynamic_cast<PageCleanerThread::DiskThread*>(self))
     return;  // the application has heard there of a damaged disk
   mLeftAtExit = 1;
-  mCleaner->GetMyMsgQ()->PostNewMsg(PageCleanerThread::kExit);
+  mCleaner->GetMyMsgQ()->PostNewMsg(closes ? PageCleanerThread::kClose : PageCleanerThread::kExit);
   for (int i = 0; i < kLongest && mLeftAtExit != 0; ++i) ::usleep(1000);
 }
 
