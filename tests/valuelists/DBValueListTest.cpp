@@ -172,6 +172,22 @@ TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
   EXPECT_EQ(all->Sort(order), 0);
 }
 
+// It may have gone by then.
+TEST_F(DBValueListTest, AsksNoHandlerThatItsThreadHasNoMore) {
+  Order({{u"Ann", u"1"}, {u"Ben", u"2"}});
+  struct : TaskHandler {
+    void Begin(Task&) override { ++calls; }
+    int calls = 0;
+  } former;
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  Thread::CurrentThread()->SetTaskHandler(&former);
+  DBValueListIterPtr const late = Open(customers, true);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  former.calls = 0;
+  EXPECT_EQ(Read(late), (Texts{"Ann", "Ben"}));
+  EXPECT_EQ(former.calls, 0);
+}
+
 // Whoever has lost the file can't say that it has no such list.
 TEST_F(DBValueListTest, IsNotMissingInALostFile) {
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");

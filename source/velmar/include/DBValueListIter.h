@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "DBCursor.h"
@@ -75,7 +76,7 @@ public:
   bool IsShowRelatedValues() const noexcept { return mIsRelated; }
   DBDataType GetNativeType() const noexcept { return mType; }
   std::uint64_t GetDataSerialNumber();  // another one whenever the values were generated anew
-  Task& GetTask() noexcept { return mTask; }
+  Task& GetTask() noexcept { return *mTask; }
   DBFieldSpec GetSortedFieldSpec() const;  // by which the values are sorted
   // Whether it has the whole values of a field, or their words. A list has values only; asked for words it gets the status
   // 5.
@@ -99,6 +100,8 @@ private:
   bool Generate();  // what was put off
   template <class Ask>
   void AskSource(Ask const& ask);
+  template <class Work>
+  DBError Gather(Work const& work);
   void SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
   bool Read(std::unique_ptr<Found> const& from, std::uint32_t place, DBData* primary, DBData* secondary,
             DBData* display);
@@ -115,7 +118,7 @@ private:
   bool mIsRelated = false;
   bool mHasSecondary = false;
   bool mShowsOnlySecondary = false;
-  Task mTask;
+  std::optional<Task> mTask;  // the last one
 
   std::unique_ptr<Found> mAll;
   std::unique_ptr<DBFieldValues> mSource;  // to ask it for some values, or one

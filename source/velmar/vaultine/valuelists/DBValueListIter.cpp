@@ -28,7 +28,7 @@ struct DBValueListIter::Found {
 DBValueListIter::DBValueListIter(DBDataType type, Locale const& locale)
     : mType(type == kDataNone ? kDataText : type),
       mLocale(locale),
-      mTask(kGatheringValues, Task::kCancellable, 0, 0) {}
+      mTask(std::in_place, kGatheringValues, Task::kCancellable, 0, 0) {}
 DBValueListIter::~DBValueListIter() = default;
 
 // --- Making ------------------------------------------------------------------------------------------------
@@ -96,6 +96,17 @@ void DBValueListIter::AskSource(Ask const& ask) {
   }
 }
 
+// Each time for the handler that the thread has then: the one of the moment when the list was made may have gone.
+template <class Work>
+DBError DBValueListIter::Gather(Work const& work) {
+  struct Gathering {
+    explicit Gathering(Task& begun) : task(begun) { task.Begin(); }
+    ~Gathering() { task.End(); }
+    Task& task;
+  } const gathering(mTask.emplace(kGatheringValues, Task::kCancellable, 0, 0));
+  return work(gathering.task);
+}
+
 void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record, bool defer) {
   mSeparator = list.GetSeparator();
   if (list.GetType() == DBValueList::kCustomValues) return SetupCustomList(list);
@@ -127,7 +138,7 @@ void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record,
   }
   // These belong to one record, and nobody else asks for them.
   RefCountedObjPtr<DBValueListData> data;
-  mStatus = mSource->Generate(data, mTask, &record);
+  mStatus = mSource->Generate(data, *mTask, &record);
   if (mStatus == 0) mAll = std::make_unique<Found>(data);
 }
 
@@ -184,9 +195,7 @@ bool DBValueListIter::Generate() {
     DBValueListCache& cache = place.isPersonal ? fileUser.GetOwnValueLists() : file->GetValueListCache();
     data = cache.Find(place);
     if (data) return;
-    mTask.Begin();
-    mStatus = mSource->Generate(data, mTask, nullptr);
-    mTask.End();
+    mStatus = Gather([&](Task& task) { return mSource->Generate(data, task, nullptr); });
     if (mStatus == 0 && mSource->IsCurrent()) cache.Store(place, data);
   });
   if (mStatus != 0) return false;
@@ -374,9 +383,8 @@ bool DBValueListIter::FindSubset(Text const& text, std::uint32_t most, bool* mor
     RefCountedObjPtr<DBValueListData> data;
     AskSource([&] {
       unistring const typed = GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale());
-      mTask.Begin();
-      mStatus = mSource->GenerateSome(data, mTask, typed, most, hasMore);
-      mTask.End();
+      mStatus = Gather(
+          [&](Task& task) { return mSource->GenerateSome(data, task, typed, most, hasMore); });
     });
     if (mStatus != 0) return false;
     mSome = std::make_unique<Found>(data);
