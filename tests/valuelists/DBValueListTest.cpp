@@ -172,6 +172,38 @@ TEST_F(DBValueListTest, IsNeverEmptyForWantOfADisk) {
   EXPECT_EQ(all->Sort(order), 0);
 }
 
+// A window that shows the list may be drawn while its values are gathered, or somebody types the next letter.
+TEST_F(DBValueListTest, HasAllValuesWhoeverAsksForThemMeanwhile) {
+  Order({{u"Ann", u"1"}, {u"Ada", u"2"}, {u"Ben", u"3"}});
+  HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
+  Texts const all{"Ada", "Ann", "Ben"};
+  EXPECT_EQ(Read(Open(customers)), all);  // from now on the field has an index
+  struct Window : TaskHandler {
+    Window() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Window() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task& task) override {
+      if (task.GetKind() != kGatheringValues || std::exchange(isDrawn, true)) return true;
+      EXPECT_EQ(Read(list), Texts());
+      EXPECT_EQ(Complete(list, u"B"), Texts());
+      EXPECT_FALSE(list->IsValuePresent(Text(unistring(u"Ben"))));
+      EXPECT_EQ(list->GetStatus(), kErrorNotPossible);
+      return true;
+    }
+    DBValueListIterPtr list;
+    bool isDrawn = false;
+  };
+  for (bool const isTyped : {false, true}) {
+    DBValueListIter::RemoveEntriesForFileUser(file.get());
+    Window window;
+    window.list = Open(customers, true);
+    EXPECT_EQ(isTyped ? Complete(window.list, u"A") : Read(window.list),
+              isTyped ? Texts({"Ada", "Ann"}) : all);
+    EXPECT_TRUE(window.isDrawn);
+    EXPECT_EQ(window.list->GetStatus(), 0);
+    EXPECT_EQ(Read(Open(customers)), all);
+  }
+}
+
 // It may have gone by then.
 TEST_F(DBValueListTest, AsksNoHandlerThatItsThreadHasNoMore) {
   Order({{u"Ann", u"1"}, {u"Ben", u"2"}});

@@ -23,7 +23,7 @@ class DBValueListData;
 // Places count from 0. Without a usable list all questions are answered as for an empty one, and the status
 // says why: 5 not built yet, 9 hidden from the user, 100 the file can't be reached, 102 no such field, 103 no
 // related records, 108 no such list, 202 the field is hidden from the user, 413 the field holds pictures,
-// 8205 the lists refer to each other.
+// 8205 the lists refer to each other. A task handler that asks the list for which it is asked gets 5, too.
 class VELMAR_EXPORT DBValueListIter : public RefCountedObj {
 public:
   ~DBValueListIter() override;
@@ -98,11 +98,12 @@ private:
   void SetupList(DBValueList const& list, DBCursor const& record, bool defer);
   void SetupCustomList(DBValueList const& list);
   bool Generate();  // what was put off
+  struct Asking;
   template <class Ask>
   void AskSource(Ask const& ask);
   template <class Work>
   DBError Gather(Work const& work);
-  void SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
+  DBError SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec);
   bool Read(std::unique_ptr<Found> const& from, std::uint32_t place, DBData* primary, DBData* secondary,
             DBData* display);
   bool ReadInSubset(std::uint32_t place, DBData* primary, DBData* display);

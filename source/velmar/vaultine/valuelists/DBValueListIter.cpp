@@ -73,26 +73,36 @@ void DBValueListIterPtr::Setup(DBFileUser& fileUser, DBFieldSpec const& field, L
   spec.primary = field;
   spec.byWord = !byValue;
   made->mIsOfField = true;
-  made->SetSource(fileUser, spec);
+  made->mStatus = made->SetSource(fileUser, spec);
   if (made->mStatus == 0 && !defer) made->Generate();
 }
 
-void DBValueListIter::SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec) {
+DBError DBValueListIter::SetSource(DBFileUser& fileUser, DBFieldValuesSpec const& spec) {
   mSource = std::make_unique<DBFieldValues>(fileUser, spec);
-  mStatus = mSource->GetStatus();
   mType = mSource->GetPrimaryOrder().GetType();
   if (DBField const* const second = mSource->GetSecondaryField()) mSecondaryType = second->GetDataType();
+  return mSource->GetStatus();
 }
+
+// Whoever hears how far it is may draw a window that shows the same list. The source has one place, from which two can't read on.
+struct DBValueListIter::Asking {
+  explicit Asking(DBValueListIter& asked) : list(asked) { list.mStatus = int{kErrorNotPossible}; }
+  ~Asking() { list.mStatus = error; }
+  DBValueListIter& list;
+  DBError error;
+};
 
 // Others may change the fields before, or meanwhile.
 template <class Ask>
 void DBValueListIter::AskSource(Ask const& ask) {
   constexpr int kAttempts = 5;
-  for (int i = 0; i < kAttempts && mStatus == 0; ++i) {
+  Asking asking(*this);
+  DBError& error = asking.error;
+  for (int i = 0; i < kAttempts && error == 0; ++i) {
     bool const isCurrent = mSource->IsCurrent();
     if (i > 0 && isCurrent) return;
-    if (!isCurrent) SetSource(mSource->GetUser(), DBFieldValuesSpec(mSource->GetSpec()));
-    if (mStatus == 0) ask();
+    if (!isCurrent) error = SetSource(mSource->GetUser(), DBFieldValuesSpec(mSource->GetSpec()));
+    if (error == 0) error = ask();
   }
 }
 
@@ -130,7 +140,7 @@ void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record,
     mHasSecondary = !second.Exists() || second.GetAccessLevel() >= DBField::kReadOnly;
     if (!mHasSecondary) spec.secondary = {};
   }
-  SetSource(list.GetFileUser(), spec);
+  mStatus = SetSource(list.GetFileUser(), spec);
   if (mStatus != 0) return;
   if (!mIsRelated) {
     if (!defer || !mSource->IsInIndexOrder()) Generate();
@@ -138,7 +148,10 @@ void DBValueListIter::SetupList(DBValueList const& list, DBCursor const& record,
   }
   // These belong to one record, and nobody else asks for them.
   RefCountedObjPtr<DBValueListData> data;
-  mStatus = mSource->Generate(data, *mTask, &record);
+  {
+    Asking asking(*this);
+    asking.error = mSource->Generate(data, *mTask, &record);
+  }
   if (mStatus == 0) mAll = std::make_unique<Found>(data);
 }
 
@@ -190,13 +203,14 @@ bool DBValueListIter::Generate() {
     return false;
   }
   RefCountedObjPtr<DBValueListData> data;
-  AskSource([&] {
+  AskSource([&]() -> DBError {
     DBValueListCache::Place const place = DBValueListCache::MakePlace(fileUser, mSource->GetSpec());
     DBValueListCache& cache = place.isPersonal ? fileUser.GetOwnValueLists() : file->GetValueListCache();
     data = cache.Find(place);
-    if (data) return;
-    mStatus = Gather([&](Task& task) { return mSource->Generate(data, task, nullptr); });
-    if (mStatus == 0 && mSource->IsCurrent()) cache.Store(place, data);
+    if (data) return 0;
+    DBError const error = Gather([&](Task& task) { return mSource->Generate(data, task, nullptr); });
+    if (error == 0 && mSource->IsCurrent()) cache.Store(place, data);
+    return error;
   });
   if (mStatus != 0) return false;
   mAll = std::make_unique<Found>(data);
@@ -218,7 +232,7 @@ void DBValueListIter::SetByValue(bool byValue) {
   }
   DBFieldValuesSpec spec = mSource->GetSpec();
   spec.byWord = !byValue;
-  SetSource(mSource->GetUser(), spec);
+  mStatus = SetSource(mSource->GetUser(), spec);
   mAll.reset();
   mSome.reset();
   mIsSubset = false;
@@ -338,8 +352,7 @@ bool DBValueListIter::IsValuePresent(Text const& text) {
     found = FindValue(text) >= 0;
   } else {
     AskSource([&] {
-      mStatus =
-          mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
+      return mSource->Has(GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale()), found);
     });
     found = found && mStatus == 0;
   }
@@ -383,8 +396,7 @@ bool DBValueListIter::FindSubset(Text const& text, std::uint32_t most, bool* mor
     RefCountedObjPtr<DBValueListData> data;
     AskSource([&] {
       unistring const typed = GetFirstValue(text, mType, mLocale, mSource->GetPrimaryOrder().GetLocale());
-      mStatus = Gather(
-          [&](Task& task) { return mSource->GenerateSome(data, task, typed, most, hasMore); });
+      return Gather([&](Task& task) { return mSource->GenerateSome(data, task, typed, most, hasMore); });
     });
     if (mStatus != 0) return false;
     mSome = std::make_unique<Found>(data);
