@@ -1,4 +1,5 @@
 #include <atomic>
+#include <functional>
 #include <set>
 #include <stdexcept>
 #include <thread>
@@ -379,6 +380,69 @@ TEST_F(DBSchemaChangesTest, RecordsFollowOnceOthersHaveReadThemWhoeverHasNoPatie
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   reader.join();
   EXPECT_EQ(GetAll(*file, {u"Total"}), "15 | 25 | 35 | ");
+}
+
+// The button of a window that is drawn meanwhile.
+TEST_F(DBSchemaChangesTest, AnEditEndsAsItBeganWhateverIsPressedMeanwhile) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  struct Button : TaskHandler {
+    Button(int when, std::function<void()> what) : kind(when), press(std::move(what)) {
+      Thread::CurrentThread()->SetTaskHandler(this);
+    }
+    ~Button() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kind && !std::exchange(isPressed, true)) press();
+      return true;
+    }
+    int const kind;
+    std::function<void()> const press;
+    bool isPressed = false;
+  };
+  auto const setFormula = [&](DBSchema& schema, char16_t const* formula) {
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField total(catalog, catalog.GetKeyByName(u"Total"));
+    ASSERT_EQ(total.Open(), 0);
+    ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+    ASSERT_EQ(total.Commit(), 0);
+  };
+  HBKey<15> records;
+  records.Concat(orders, KItems);
+  for (bool const commits : {false, true}) {
+    DBSchema schema(*file);
+    setFormula(schema, commits ? u"Quantity * 100" : u"Quantity * 50");
+    Button button(kChangingRecords, [&] {
+      if (commits) {
+        EXPECT_EQ(schema.Commit(), kErrorInUse);
+      } else {
+        schema.Abort();
+      }
+      EXPECT_EQ(schema.GetFieldCatalog(orders).Open(), kErrorInUse);  // whose changes nobody would store
+      EXPECT_EQ(DBLock(DBLockUser(*theirs, 0), DBLock::MakePath(*theirs, records), kDBLockIX).Lock(0),
+                kErrorLockConflict);
+    });
+    EXPECT_EQ(schema.Commit(), 0);
+    EXPECT_TRUE(button.isPressed);
+    EXPECT_FALSE(schema.IsOpen());
+    EXPECT_EQ(GetAll(*file, {u"Total"}), commits ? "100 | 200 | 300 | " : "50 | 100 | 150 | ");
+  }
+
+  // Or as long as it waits for a copy of the file.
+  DBLock copying(DBLockUser(*theirs, 0), DBLock::MakePath(*theirs, KDeferred), kDBLockR);
+  ASSERT_EQ(copying.Lock(0), 0);
+  DBSchema schema(*file);
+  setFormula(schema, u"Quantity");
+  constexpr int kWaitForLock = 3;
+  Button button(kWaitForLock, [&] {
+    schema.Abort();
+    EXPECT_EQ(copying.Unlock(0), 0);
+  });
+  EXPECT_EQ(schema.Commit(), kErrorCancelled);
+  EXPECT_FALSE(schema.IsOpen());
+  EXPECT_EQ(GetAll(*file, {u"Total"}), "100 | 200 | 300 | ");
 }
 
 // Else everybody would look through all records until the file is opened again.

@@ -38,6 +38,8 @@ public:
   // with the next edit of their table, or opening of the file. 13: a table or a field that was created is not committed yet, or a
   // relationship that has got other tables.
   // `store` puts other things in place that the records follow, too. What it answers is the result.
+  // Whoever is asked meanwhile, such as a task handler, can't commit the same edit (13). When he aborts it, that comes with the end: 1, or
+  // nothing when it was in place already.
   DBError Commit(InteractiveErrorHandler* handler = nullptr, std::function<DBError()> const& store = {});
   void Abort();
 
@@ -53,6 +55,9 @@ public:
   bool Recover(Task& task, RecoverInfo& info);
 
 private:
+  struct Committing;
+  DBError ValidateCatalogs(InteractiveErrorHandler* handler);
+  DBError Store(InteractiveErrorHandler* handler, std::function<DBError()> const& store);
   static DBError Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler);
   DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
   void DropFieldsWithoutTable();
@@ -64,6 +69,9 @@ private:
   DBFileUser& mFileUser;
   std::shared_ptr<DBFileUser> const mOwner;  // an edit keeps the file open
   std::unique_ptr<DBLock> mLock;
+  bool mIsCommitting = false;
+  bool mIsInPlace = false;  // what follows in the records is still to be done
+  bool mIsGivenUp = false;  // while it was being committed
   std::unique_ptr<DBTableCatalog> mTables;
   std::unique_ptr<DBTableAliasCatalog> mAliases;
   std::unique_ptr<DBRelationCatalog> mRelations;

@@ -36,7 +36,7 @@ DBSchema::DBSchema(DBFileUser& fileUser)
 DBSchema::~DBSchema() { Abort(); }
 
 DBError DBSchema::Open(bool waits) {
-  if (mLock) return 0;
+  if (mLock) return mIsInPlace ? DBError(kErrorInUse) : DBError();
   if (!mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
   auto lock = std::make_unique<DBLock>(DBLockUser(mFileUser, DBLockMgr::NextTransactionId()),
                                        DBLock::MakePath(mFileUser, KGlobal), kDBLockW);
@@ -55,6 +55,10 @@ bool DBSchema::IsDirty() const {
 }
 
 DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
+  return mIsCommitting ? DBError(kErrorInUse) : ValidateCatalogs(handler);
+}
+
+DBError DBSchema::ValidateCatalogs(InteractiveErrorHandler* handler) {
   if (!mLock) return 0;
   DBError error;
   for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i)
@@ -66,13 +70,37 @@ DBError DBSchema::Validate(InteractiveErrorHandler* handler) {
   return error;
 }
 
+// Who waits for a lock, or changes the records, asks the application. What it presses there may give the edit up or store it once more.
+struct DBSchema::Committing {
+  explicit Committing(DBSchema& ofWhat) noexcept : schema(ofWhat) { schema.mIsCommitting = true; }
+  ~Committing() {
+    schema.mIsCommitting = schema.mIsInPlace = false;
+    if (std::exchange(schema.mIsGivenUp, false)) schema.Abort();
+  }
+  DBSchema& schema;
+};
+
+DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
+  if (mIsCommitting) return kErrorInUse;
+  DBError error;
+  bool isInPlace = false;
+  {
+    Committing const committing(*this);
+    error = Store(handler, store);
+    isInPlace = mIsInPlace;
+  }
+  // Which may begin the next edit.
+  if (isInPlace) TellApplication([this] { mFileUser.OnCatalogChange(KNull, KNull); });
+  return error;
+}
+
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
 // disk meanwhile waits for the last one. What it means for the records comes after that.
-DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
+DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
   if (mLock && (HasNewOpenMembers() || HasUncommittedWays())) return kErrorInUse;
   if (mLock) DropFieldsWithoutTable();
-  DBError error = Validate(handler);
+  DBError error = ValidateCatalogs(handler);
   if (!mLock || error != 0) return error;
   MemoryReserve const reserve;  // its locks would stay
   error = Prepare(*mTables, handler);
@@ -97,6 +125,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   DBLock copies(mLock->GetUser(), DBLock::MakePath(mFileUser, KDeferred), kDBLockIX);
   if (error == 0) error = copies.Lock(GetPatience(mFileUser));
   bool const keepsOffCopies = error == 0;
+  if (error == 0 && mIsGivenUp) error = kErrorCancelled;
   if (error == 0) {
     DBFile* const file = mFileUser.GetMainFile();
     mTables->HoldDeletedLists();
@@ -116,8 +145,8 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
     if (error == 0 && file) error = HardenChanges(*file);
   }
   // A disk may have room for the definitions alone, but not for the log, or at a host for what follows in the records.
-  bool const isInPlace = error == 0 || (isStored && error == kErrorDiskFull && mFileUser.HasFile());
-  if (isInPlace) {
+  mIsInPlace = error == 0 || (isStored && error == kErrorDiskFull && mFileUser.HasFile());
+  if (mIsInPlace) {
     // Until here a host may have refused them, and he gives out no serial numbers of fields that come at the end of the change.
     for (DBCatalog* const catalog : catalogs) catalog->LetGo(false);
     DBMesgAddr from;
@@ -140,8 +169,6 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   if (keepsOffCopies) static_cast<void>(copies.Unlock(0));
   mTables->FinishDeletion(false);
   ReleaseTableLocks();
-  // Which may begin the next edit.
-  if (isInPlace) TellApplication([this] { mFileUser.OnCatalogChange(KNull, KNull); });
   return error;
 }
 
@@ -177,6 +204,10 @@ DBError DBSchema::Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler) 
 }
 
 void DBSchema::Abort() {
+  if (mIsCommitting) {
+    mIsGivenUp = true;
+    return;
+  }
   if (!mLock) return;
   mTables->Abort();
   mAliases->Abort();
