@@ -355,6 +355,32 @@ TEST_F(VQLQueryTest, RunsSeeWhatThereIs) {
   EXPECT_EQ(count(), 5);
 }
 
+// Somebody types the next letter while the handler lets him.
+TEST_F(VQLQueryTest, NoRunBeginsWithinAnother) {
+  VQLParserDriver driver(u"SELECT id FROM items WHERE amount > 0", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  std::unique_ptr<Query> const query = driver.TakeQuery();
+  struct Window : TaskHandler {
+    explicit Window(Query& shown) : query(shown) { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Window() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override {
+      if (std::exchange(isTyped, true)) return true;
+      DBTransaction other;
+      Task inner(0, Task::kCancellable, 0, 0);
+      EXPECT_EQ(query.Execute(other, inner), kErrorInUse);
+      return true;
+    }
+    Query& query;
+    bool isTyped = false;
+  } window(*query);
+  for (bool const isTyped : {false, true}) {
+    EXPECT_EQ(window.isTyped, isTyped);
+    Task outer(0, Task::kCancellable, 0, 0);
+    EXPECT_EQ(query->Execute(transaction, outer), 0);
+    EXPECT_EQ(query->GetResultSize(), 3);
+  }
+}
+
 // For others they are in use, also for another transaction of the same session.
 TEST_F(VQLQueryTest, NewRecordsChangeWithTheirTransaction) {
   EXPECT_EQ(Run("INSERT INTO items VALUES (4, 'axe', 1), (5, 'file', 2)"), "");

@@ -24,8 +24,8 @@ class VQLSQLSemanticAnalyzer;
 // A statement that was read once and can be run many times, each time with the parameters as they are then.
 // It belongs to whoever took it from its driver, and must go before its file is closed. One thread at a time.
 //
-// Errors of a run: 1 cancelled, 100 the file is closed, 200 and 202 the user may not see a table or a field,
-// 301 somebody else changes a record, 8303 a query that should have one row has more, 8307 the rows of a
+// Errors of a run: 1 cancelled, 13 it is asked for within its own run, as by a task handler, 100 the file is closed, 200 and 202 the user
+// may not see a table or a field, 301 somebody else changes a record, 8303 a query that should have one row has more, 8307 the rows of a
 // result are no records that could be locked, 8309 the tables have changed since it was read.
 class VELMAR_EXPORT Query {
 public:

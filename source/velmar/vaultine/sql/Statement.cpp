@@ -39,6 +39,12 @@ DBError Statement::CheckTables() const {
 }
 
 DBError Statement::Execute(DBTransaction& transaction, Task& task) {
+  if (mIsRunning) return kErrorInUse;  // formulas and task handlers may ask for it within its own run
+  struct Running {
+    explicit Running(bool& flag) noexcept : isRunning(flag) { isRunning = true; }
+    ~Running() { isRunning = false; }
+    bool& isRunning;
+  } const running(mIsRunning);
   mGlobals.clear();  // also when it can't begin
   if (Thread::OutOfStack()) return kErrorTooDeep;
   if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();

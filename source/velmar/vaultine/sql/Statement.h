@@ -43,6 +43,7 @@ public:
   }
 
   DBError Execute(DBTransaction& transaction, Task& task);
+  bool IsRunning() const noexcept { return mIsRunning; }
   // Global fields have their values at once, outside of the transaction: as they were, when that could not be committed.
   virtual void PutGlobalsBack() {}
   RowQuery* GetResult() const noexcept { return mResult; }  // null: it gives no rows
@@ -105,6 +106,7 @@ private:
   RowQuery* mResult = nullptr;
   std::size_t mRowIdColumn = 0;
   bool mIsPrepared = false;
+  bool mIsRunning = false;
 };
 
 class SelectStatement final : public Statement {

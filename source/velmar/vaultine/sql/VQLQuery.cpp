@@ -25,7 +25,9 @@ Query::QueryType Query::GetQueryType() const noexcept { return mStatement->GetTy
 DBError Query::Execute(DBTransaction& transaction, Task& task) {
   return mStatement->Execute(transaction, task);
 }
-void Query::PutGlobalsBack() { mStatement->PutGlobalsBack(); }
+void Query::PutGlobalsBack() {
+  if (!mStatement->IsRunning()) mStatement->PutGlobalsBack();
+}
 void Query::SetMostValues(std::uint64_t most) noexcept {
   if (RowQuery* const result = mStatement->GetResult()) result->SetMostValues(most);
 }
