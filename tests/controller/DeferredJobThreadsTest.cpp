@@ -190,6 +190,29 @@ TEST_F(DeferredJobThreadsTest, JobsGoWithTheirFileAndSession) {
   controller.Shutdown();
 }
 
+// As with the last found set of a file.
+TEST_F(DeferredJobThreadsTest, AFileGoesWithTheLastJobThatHasIt) {
+  struct Holder final : DeferredJob {
+    Holder(DBFileUser const& of, std::shared_ptr<DBFileUser> held)
+        : DeferredJob(of, KUnknown), user(std::move(held)) {}
+    std::shared_ptr<DBFileUser> const user;
+  };
+  Start();
+  session->PauseDeferredJobs();
+  std::shared_ptr<DBFileUser> other;
+  UniversalPath const path(unistring::FromUTF8(folder.GetPath() + "/Other.jkd12"));
+  ASSERT_EQ(session->CreateFileUser(other, path), 0);
+  std::weak_ptr<DBFileUser> const held = other;
+  EXPECT_TRUE(session->AddDeferredJob(std::make_unique<Holder>(*file, std::move(other))));
+  EXPECT_EQ(session->CloseFileUser(file), 0);
+  EXPECT_TRUE(held.expired());
+
+  ASSERT_EQ(session->OpenFileUser(file, path), 0);
+  DBFileUser const& last = *file;
+  EXPECT_TRUE(session->AddDeferredJob(std::make_unique<Holder>(last, std::move(file))));
+  session.reset();
+}
+
 // Whoever takes up a job in vain deletes it, and its session must not look at it any more.
 TEST_F(DeferredJobThreadsTest, ASessionIsFoundUntilItHasLetGoOfItsJobs) {
   struct Last final : DeferredJob {

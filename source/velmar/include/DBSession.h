@@ -3,8 +3,8 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -390,7 +390,10 @@ private:
   std::unique_ptr<DeferredJob> PickHighestPriorityJob();
   void StartNextJob();
   void DropQueuedJob();
-  DBError FindFailure(DeferredJob const& job);
+  using JobList = std::list<std::unique_ptr<DeferredJob>>;
+  template <class Condition>
+  static void TakeOut(JobList& from, JobList& dropped, Condition const& isDropped);
+  DBError FindFailure(DeferredJob const& job, JobList& forgotten);
   void DeferredJobFinished(std::unique_ptr<DeferredJob> job);
   void DrainDeferredJobs(DBFileUser const& fileUser);
   void WaitForJob(std::unique_lock<std::mutex>& lock, std::function<bool()> const& isDone);
@@ -432,8 +435,8 @@ private:
 
   mutable std::mutex mJobsMutex;  // guards those below
   std::condition_variable mJobEnded;
-  std::deque<std::unique_ptr<DeferredJob>> mWaitingJobs;
-  std::deque<std::unique_ptr<DeferredJob>> mFailedJobs;
+  JobList mWaitingJobs;
+  JobList mFailedJobs;
   DeferredJob* mRunningJob = nullptr;    // queued for a thread, or performed
   std::optional<std::int32_t> mJobFile;  // the file of that job until all is done that belongs to it
   bool mJobHasThread = false;

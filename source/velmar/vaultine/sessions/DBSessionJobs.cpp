@@ -83,6 +83,16 @@ void DBSession::DeferredJobFinished(std::unique_ptr<DeferredJob> job) {
 
 // --- Queue -------------------------------------------------------------------------------------------------
 
+// A job may have the last found set or cursor of a file, which closes that file and drops its jobs. So those that are dropped go when the
+// mutex is free.
+template <class Condition>
+void DBSession::TakeOut(JobList& from, JobList& dropped, Condition const& isDropped) {
+  for (auto job = from.begin(); job != from.end();) {
+    auto const taken = job++;
+    if (isDropped(**taken)) dropped.splice(dropped.end(), from, taken);
+  }
+}
+
 // These four are called under the mutex.
 bool DBSession::QueueDeferredJob(std::unique_ptr<DeferredJob> job) {
   DeferredJob* const queued = job.get();
@@ -128,15 +138,16 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
   if (sOwnSession) return 0;
   std::shared_ptr<JobBlocker> blocker;
   {
+    JobList forgotten;
     std::lock_guard const lock(mJobsMutex);
     DeferredJob* match = mRunningJob && *mRunningJob == job ? mRunningJob : nullptr;
     if (!match) {
       auto const found = std::find_if(mWaitingJobs.begin(), mWaitingJobs.end(),
                                       [&](auto const& waiting) { return *waiting == job; });
-      if (found == mWaitingJobs.end()) return FindFailure(job);
+      if (found == mWaitingJobs.end()) return FindFailure(job, forgotten);
       if (mJobsPaused && !defer) return 0;  // whoever needs it now does it himself: nobody else begins it
       match = found->get();
-      std::rotate(found, found + 1, mWaitingJobs.end());  // it is next
+      mWaitingJobs.splice(mWaitingJobs.end(), mWaitingJobs, found);  // it is next
     }
     if (defer) {
       match->AddNotifierFromJob(job);
@@ -147,10 +158,10 @@ DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
   return blocker->Wait([this] { DoWhatJobsAskFor(); });
 }
 
-DBError DBSession::FindFailure(DeferredJob const& job) {
+DBError DBSession::FindFailure(DeferredJob const& job, JobList& forgotten) {
   Tick const now = Tick::CurrentTick();
-  std::erase_if(mFailedJobs,
-                [&](auto const& failed) { return failed->SecondsSinceNotified(now) > kSecondsOfFailure; });
+  TakeOut(mFailedJobs, forgotten,
+          [&](DeferredJob const& failed) { return failed.SecondsSinceNotified(now) > kSecondsOfFailure; });
   auto const found = std::find_if(mFailedJobs.begin(), mFailedJobs.end(),
                                   [&](auto const& failed) { return *failed == job; });
   if (found == mFailedJobs.end()) return 0;
@@ -188,20 +199,29 @@ void DBSession::ResumeDeferredJobs() {
 
 void DBSession::DrainDeferredJobs(DBFileUser const& fileUser) {
   std::int32_t const file = fileUser.GetSerialNumber();
+  auto const isOfFile = [&](DeferredJob const& job) { return job.GetSerialNumber() == file; };
+  JobList dropped;
   std::unique_lock lock(mJobsMutex);
-  std::erase_if(mWaitingJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
-  std::erase_if(mFailedJobs, [&](auto const& job) { return job->GetSerialNumber() == file; });
+  TakeOut(mWaitingJobs, dropped, isOfFile);
+  TakeOut(mFailedJobs, dropped, isOfFile);
   if (mJobFile == file) DropQueuedJob();
   if (!mJobFile && !mJobsPaused) StartNextJob();
+  lock.unlock();
+  dropped.clear();  // the one at work may be waiting for somebody who waits for these
   if (sOwnSession == this) return;
+  lock.lock();
   WaitForJob(lock, [&] { return mJobFile != file; });
 }
 
 void DBSession::EndDeferredJobs() {
+  JobList dropped;
   std::unique_lock lock(mJobsMutex);
   mJobsPaused = true;
-  mWaitingJobs.clear();
+  dropped.swap(mWaitingJobs);
   DropQueuedJob();
+  lock.unlock();
+  dropped.clear();  // as above
+  lock.lock();
   WaitForJob(lock, [this] { return !mJobFile; });
 }
 
