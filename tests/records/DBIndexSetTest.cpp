@@ -1,6 +1,7 @@
 #include "DBIndexSet.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <optional>
 #include <random>
@@ -12,7 +13,10 @@
 #include "DBIndexDispatchQueueGroup.h"
 #include "DBMetaTree.h"
 #include "DBSortTree.h"
+#include "DBTaskKind.h"
 #include "Shop.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 namespace Velmar {
@@ -154,6 +158,37 @@ TEST_F(DBIndexSetTest, NobodyAddsToADefinitionThatIsEdited) {
   edited.Abort();
   schema.Abort();
   EXPECT_EQ(quantities->IndexAll(kByValue, &group), 0);
+}
+
+// He hears how far it is, and would have to wait for himself.
+TEST_F(DBIndexSetTest, WhoBuildsAnIndexCommitsNothingMeanwhile) {
+  AddOrder(u"Ann", u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      constexpr int kWaitForLock = 3;
+      if (task.GetKind() == kWaitForLock) waits = true;
+      if (task.GetKind() == kIndexing && !std::exchange(hasSaved, true)) save();
+      return !waits;
+    }
+    std::function<void()> save;
+    bool hasSaved = false;
+    bool waits = false;
+  } handler;
+  handler.save = [&] {
+    EXPECT_EQ(Put(order, transaction, u"Customer", u"Ben"), 0);
+    EXPECT_EQ(transaction.Commit(), kErrorLockConflict);
+  };
+  std::shared_ptr<DBIndexSet> const set = SetOf(u"Customer");
+  Thread::CurrentThread()->SetTaskHandler(&handler);
+  for (bool const isAnew : {false, true}) {
+    EXPECT_EQ(isAnew ? set->IndexAll(kByValue) : set->AddFlavor(kByValue), 0);
+    EXPECT_TRUE(std::exchange(handler.hasSaved, false));
+    EXPECT_FALSE(handler.waits);
+  }
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(transaction.Commit(), 0);
 }
 
 // A walk goes on in order while its record and those around it change.

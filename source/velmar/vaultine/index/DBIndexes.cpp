@@ -220,6 +220,7 @@ public:
       NoteKinds(built, options & DBField::kIndexMask);
       return 0;
     }
+    BuildsIndex const builds(fileUser.GetMainFile(), table);
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
     IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();
@@ -231,6 +232,7 @@ public:
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
+    BuildsIndex const builds(fileUser.GetMainFile(), table);
     IndexLock const values(fileUser, table, field.GetKey());
     if (values.GetError() != 0) return values.GetError();
     IndexLock const commits(fileUser, table, KEnd);
@@ -270,7 +272,10 @@ public:
 
   // Those who build an index anew do not hold the table.
   DBError Rebuild(DBField const& field) override {
-    IndexLock const commits(field.GetFileUser(), field.GetFieldCatalog().GetTableKey(), KEnd);
+    DBFileUser const& fileUser = field.GetFileUser();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    BuildsIndex const builds(fileUser.GetMainFile(), table);
+    IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();
     return Replace(field, field.Exists() ? field.GetOptions() : 0);
   }

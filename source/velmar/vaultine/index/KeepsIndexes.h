@@ -1,5 +1,9 @@
 #pragma once
 
+#include <utility>
+
+#include "HBKey.h"
+
 namespace Velmar {
 
 // While a commit of this thread keeps the indexes of a table from those who build them. It may have to wait for others then, and
@@ -14,6 +18,30 @@ public:
 
 private:
   static inline thread_local int sCount = 0;
+};
+
+class DBFile;
+
+// The reverse: while this thread builds an index of a table. Whoever hears how far that is can't commit changes of the table there, since
+// his commit would wait for this thread.
+class BuildsIndex {
+public:
+  BuildsIndex(DBFile const* file, HBSerialKey<5> const& table) noexcept
+      : mFile(file), mTable(table), mOuter(std::exchange(sInnermost, this)) {}
+  ~BuildsIndex() { sInnermost = mOuter; }
+  BuildsIndex(BuildsIndex const&) = delete;
+  BuildsIndex& operator=(BuildsIndex const&) = delete;
+  static bool IsHere(DBFile const* file, HBSerialKey<5> const& table) noexcept {
+    BuildsIndex const* one = sInnermost;
+    while (one && !(one->mFile == file && one->mTable == table)) one = one->mOuter;
+    return one != nullptr;
+  }
+
+private:
+  static inline thread_local BuildsIndex const* sInnermost = nullptr;
+  DBFile const* const mFile;
+  HBSerialKey<5> const mTable;
+  BuildsIndex const* const mOuter;
 };
 
 }  // namespace Velmar

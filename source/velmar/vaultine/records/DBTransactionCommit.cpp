@@ -13,6 +13,7 @@
 #include "support/Task.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
+#include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBRowReader.h"
@@ -846,7 +847,8 @@ DBError DBTransaction::LockIndexes(File& file) {
     if (sharesFiles) path.Append(KEnd);
     table.indexLock.emplace(DBLockUser(fileUser, mLockId), DBLock::MakePath(fileUser, path),
                             sharesFiles ? kDBLockR : kDBLockX);
-    if (DBError const error = table.indexLock->Lock(kMostWait); error != 0) {
+    bool const waits = !BuildsIndex::IsHere(fileUser.GetMainFile(), key);
+    if (DBError const error = table.indexLock->Lock(waits ? kMostWait : 0); error != 0) {
       table.indexLock.reset();
       return error;
     }

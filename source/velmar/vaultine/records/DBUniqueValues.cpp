@@ -18,6 +18,7 @@
 #include "support/Collation.h"
 #include "support/TextIterator.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/index/KeyBytes.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/TransactionRecords.h"
@@ -211,7 +212,8 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
     path.Concat(table, KIndex, key);
     // Two who write are refused at once; these are to wait for each other.
     DBLock lock(DBLockUser(fileUser, mTransaction.GetLockId()), DBLock::MakePath(fileUser, path), kDBLockX);
-    if (DBError const error = lock.Lock(kMostWaitForValue); error != 0) {
+    bool const waits = !BuildsIndex::IsHere(fileUser.GetMainFile(), table);
+    if (DBError const error = lock.Lock(waits ? kMostWaitForValue : 0); error != 0) {
       mIndexes.erase(found);
       return error;
     }
