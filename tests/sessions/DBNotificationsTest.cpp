@@ -197,6 +197,7 @@ TEST_F(DBNotificationsTest, OthersHearOfSettings) {
 
 TEST_F(DBNotificationsTest, WhoTakesTheNewsOfHisSessionLeavesThatOfOthers) {
   session.GetNotificationQueue().SetInsertCallback([](DBNotifications&, DBMesg&) { return true; });
+  anna.GetNotificationQueue().SetInsertCallback([](DBNotifications&, DBMesg&) -> bool { throw 1; });
   DBNotifications::SendMesg(*file, HBKey<5>(KCatalog), DBNotifications::kCatalogMember);
   DBNotifications::SendMesg(*annas, HBKey<5>(KCatalog), DBNotifications::kCatalogMember);
   EXPECT_EQ(session.GetNotificationQueue().CountMessages(), 0u);

@@ -36,7 +36,8 @@ public:
     kLocal = 0x1000
   };
   enum Lists : std::uint16_t { kSchema = 1, kCatalogs = 2, kMessages = 4, kAll = 7 };
-  // Of one session: true when its application has taken the notification for itself.
+  // Of one session: true when its application has taken the notification for itself. It is called on the thread of whoever has changed
+  // something, while other sessions wait, and may only take note of it. What it throws ends there.
   using InsertCallback = bool (*)(DBNotifications&, DBMesg&);
 
   explicit DBNotifications(DBSession& session);

@@ -6,6 +6,7 @@
 #include "DBFieldSpec.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "support/Application.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 
@@ -115,7 +116,10 @@ void DBNotifications::InsertMesg(DBMesg& message) {
     AddRecordNotification(message);
     return;
   }
-  if (InsertCallback const callback = mInsertCallback; callback && callback(*this, message)) return;
+  // Who tells of a change may still have the lock for it.
+  if (InsertCallback const callback = mInsertCallback;
+      callback && AskApplication([&] { return callback(*this, message); }))
+    return;
   HBKey<255> key;
   bool const hasKey = message.GetMesgKey(key);
   List* list = &mSchema;
