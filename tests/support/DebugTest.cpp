@@ -55,6 +55,19 @@ TEST(DebugTest, WritesALineWithTimeThreadAndValues) {
   EXPECT_TRUE(lines.Get()[1].ends_with(" 0xABC"));
 }
 
+TEST(DebugTest, OutlivesWhatItsOutputDoes) {
+  std::vector<std::string> lines;
+  gDebugger.SetOutput([&](std::string_view line) {
+    lines.emplace_back(line);
+    DebugStreamMsg() << "another one";
+    throw 1;
+  });
+  for (int i = 0; i < 2; ++i) DebugStreamMsg() << "line " << i;
+  gDebugger.SetOutput(nullptr);
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_TRUE(lines[1].ends_with(" line 1"));
+}
+
 TEST(DebugTest, TellsWhereAnErrorBegan) {
   Lines lines;
   gDebugger.SetBit(1, true);

@@ -12,6 +12,7 @@
 #include <memory>
 #include <mutex>
 
+#include "support/Application.h"
 #include "support/Thread.h"
 
 namespace Velmar {
@@ -95,13 +96,19 @@ void Debug::SetOutput(Output output) {
   GetOutput() = std::move(output);
 }
 
+// Lines end in destructors, from which nothing may be thrown. What the output causes to be printed itself goes to the error stream.
 void Debug::Write(std::string_view line) {
-  std::lock_guard lock(sOutputMutex);
-  if (GetOutput()) {
-    GetOutput()(line);
-  } else {
-    std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
+  constinit static thread_local bool sIsWithinOutput = false;
+  if (!sIsWithinOutput) {
+    std::lock_guard lock(sOutputMutex);
+    if (Output const& output = GetOutput()) {
+      sIsWithinOutput = true;
+      TellApplication([&] { output(line); });
+      sIsWithinOutput = false;
+      return;
+    }
   }
+  std::fprintf(stderr, "%.*s\n", static_cast<int>(line.size()), line.data());
 }
 
 std::string Debug::MessagePrefix() {
