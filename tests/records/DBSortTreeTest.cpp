@@ -107,6 +107,42 @@ TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMayDeleteRecords) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1}));
 }
 
+// He clicks another column's head, and may have enough of the first sort then.
+TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMaySortByAnotherField) {
+  AddOrders({{u"Cid", u"1"}, {u"Ann", u"2"}, {u"Ben", u"3"}});
+  struct Clicking : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetKind() != kSorting || !click) return true;
+      std::exchange(click, nullptr)();
+      return goesOn;
+    }
+    std::function<void()> click;
+    bool goesOn = true;
+  } handler;
+  DBSortSpec two;
+  two.Add(By(u"Customer"));
+  two.Add(By(u"Quantity"));
+  DBSortSpec one;
+  one.Add(By(u"Customer", true));
+  std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*file, orders);
+  for (bool const goesOn : {true, false}) {
+    handler.goesOn = goesOn;
+    handler.click = [&] {
+      EXPECT_EQ(all->Sort(one), 0);
+      DBRecordCursor first(all);
+      DBTransaction changes;
+      first.Set(HBSerialKey<9>(1));
+      EXPECT_EQ(first.Delete(changes, 2), kErrorInUse);  // which is the second one?
+    };
+    Thread::CurrentThread()->SetTaskHandler(&handler);
+    EXPECT_EQ(all->Sort(two), 0);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    EXPECT_FALSE(handler.click);
+    EXPECT_EQ(all->GetRowOrder(), DBRowSet::kSorted);
+    EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{1, 3, 2}));
+  }
+}
+
 TEST_F(DBSortTreeTest, OrChangeThem) {
   AddOrders({{u"Cid", u"1"}, {u"Ben", u"1"}, {u"Ann", u"1"}});
   struct Editing : TaskHandler {

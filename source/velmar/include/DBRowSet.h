@@ -77,7 +77,8 @@ public:
   virtual void FlushSummary(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 
   // Sorts the rows. From then on those that come stand at the end, or where a user makes them, and changed ones
-  // where they were, until the order is brought up to date. 1: cancelled, and then the set is not sorted at all.
+  // where they were, until the order is brought up to date. 1: cancelled, and then the set is not sorted at all. Where a task handler asks for
+  // another order meanwhile, the set has that one in the end.
   DBError Sort(DBSortSpec const& spec);
   DBError Resort();
   void ResortRow(HBSerialKey<9> const& row);
@@ -133,6 +134,7 @@ private:
   friend class DBCursor;
   friend class DBSummary;
   DBError SortRows();
+  DBError SortRows(DBSortSpec const& spec);
   void AddCursor(DBCursor& cursor);
   void RemoveCursor(DBCursor& cursor);
   void MoveCursors(HBSerialKey<9> const& from, HBSerialKey<9> const& behind);

@@ -624,6 +624,9 @@ DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
   std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
   if (count > 1) {
     if (DBError const error = mIgnoresOrder ? DBError() : mRowSet->MakeOrder(); error != 0) return error;
+    // Whoever hears how far its sorting is can't know yet which ones follow.
+    if (!mIgnoresOrder && mRowSet->GetRowOrder() != DBRowSet::kUnsorted && !mRowSet->GetSortTree())
+      return kErrorInUse;
     DBRecordCursor row(*this);
     while (--count > 0 && row.GetNext()) rows.push_back(row.GetRowKey().GetValue());
   }

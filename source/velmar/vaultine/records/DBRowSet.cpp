@@ -265,8 +265,19 @@ DBError DBRowSet::Resort() {
   return error;
 }
 
+// Whoever hears how far it is may ask for another order. He was told that the set has it, and so it is made next.
 DBError DBRowSet::SortRows() {
-  if (mOrder == kUnsorted || IsSorting()) return 0;
+  DBError error;
+  DBSortSpec spec;
+  do {
+    if (mOrder == kUnsorted || IsSorting()) return error;
+    spec = mSortSpec;
+    error = SortRows(spec);
+  } while (!(mSortSpec == spec));
+  return error;
+}
+
+DBError DBRowSet::SortRows(DBSortSpec const& spec) {
   RebuildOrderLater();
   if (DBDataSource* const source = mProxy.GetForeignDataSource())
     source->EnableDataFetch(mProxy.GetTableKey(), true);
@@ -294,27 +305,27 @@ DBError DBRowSet::SortRows() {
     rows->AndRids(mProxy.GetMasterRecList());
   }
   if (!sorted && error == 0) {
-    sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
+    sorted = std::make_shared<DBSortTree>(*this, spec);
     bool const isSorted = DBSortTree::sAskHost && mProxy.GetFileUser().IsRemote() &&
-                          DBSortTree::sAskHost(*this, *rows, mSortSpec, *sorted, error);
+                          DBSortTree::sAskHost(*this, *rows, spec, *sorted, error);
     if (!isSorted) error = sorted->Build(*rows, task);
   }
   // A disk that fails has closed it, and everything in it reads as empty.
   if (error == 0 && !mFileUser.GetTempFile()->IsOpen()) error = kErrorReadWrite;
-  for (DBSortSpec::Entry const& entry : mSortSpec.GetEntries()) {  // and what a lost host had
+  for (DBSortSpec::Entry const& entry : spec.GetEntries()) {  // and what a lost host had
     DBFileUser const& owner = mFileUser.GetTableProxy(entry.GetFieldSpec().GetTableKey()).GetFileUser();
     if (error == 0 && owner.GetMainFile() && !owner.IsOpen()) error = owner.WhyClosed();
   }
-  if (error == 0) {
+  if (error == 0 && mSortSpec == spec) {
     mSortTree = std::move(sorted);
     mSortedRows = std::move(rows);
     mMisplacedRows = std::make_unique<DBTempRidList>(mFileUser);
     if (mOrder == kPartlySorted) SetRowOrder(kSorted);
     ResetCursorOffsets();  // sums of groups are known by places of the former order
-    error = mSortTree->SortGroups(mSortSpec, task);
+    error = mSortTree->SortGroups(spec, task);
   }
   mIsSorting = false;
-  if (error != 0) {
+  if (error != 0 || !(mSortSpec == spec)) {
     RebuildOrderLater();
     ResetCursorOffsets();
     return error;
