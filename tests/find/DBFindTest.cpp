@@ -1,8 +1,10 @@
 #include "DBFind.h"
 
 #include <fstream>
+#include <functional>
 #include <random>
 #include <sstream>
+#include <utility>
 
 #include "../records/LateIndex.h"
 #include "../records/Shop.h"
@@ -12,6 +14,7 @@
 #include "DBRequestSet.h"
 #include "DBSortSpec.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBRequestValidator.h"
 
@@ -313,6 +316,43 @@ TEST_F(DBFindTest, RunsAgainWhenItsFieldsHaveChanged) {
   EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, file->GetTableProxy(orders).GetMasterRecList(), 0), "1");
   EXPECT_EQ(find.Find(found), 0);
   EXPECT_EQ(ToText(found, 0), "1");
+}
+
+// Somebody types the next letter while he is told how far it is.
+TEST_F(DBFindTest, FindsByTheRequestsThatItBeganWith) {
+  Locale const locale(Locale::kEnglish);
+  Pair const texts = AddPair(kDataText, Locale::kEnglish, 1);
+  AddRecords(texts, {u"Oslo", u"Rome", u"Oslo"}, locale);
+  DBError error;
+  auto const requests = MakeRequest(texts.unindexed, u"Oslo", locale, error);
+  auto const others = MakeRequest(texts.unindexed, u"Rome", locale, error);
+  struct : TaskHandler {
+    bool Continue(Task&) override {
+      if (type) std::exchange(type, nullptr)();
+      return true;
+    }
+    std::function<void()> type;
+  } window;
+  DBFind find(*file, orders);
+  ASSERT_EQ(find.Parse(requests), 0);
+  window.type = [&] {
+    EXPECT_EQ(find.Parse(others), kErrorInUse);
+    find.Clear();
+    DBTempRidList same(*file);
+    EXPECT_EQ(find.Find(same), 0);
+    EXPECT_EQ(ToText(same, 0), "1 3");
+    SetIndexLanguage(*file, orders, texts.indexed, Locale::kSwedish);
+    EXPECT_EQ(find.Find(same), kErrorInUse);
+  };
+  DBTempRidList found(*file);
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(find.Find(found), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_FALSE(window.type);
+  EXPECT_EQ(ToText(found, 0), "1 3");
+  EXPECT_EQ(find.Parse(others), 0);
+  EXPECT_EQ(find.Find(found), 0);
+  EXPECT_EQ(ToText(found, 0), "2");
 }
 
 // Changed back, it has the time of day again.

@@ -73,7 +73,8 @@ private:
 };
 
 // Requests on one occurrence of a table. They work from the first to the last, so that a request may bring
-// back what one before it has omitted. One thread at a time.
+// back what one before it has omitted. One thread at a time. As long as it finds, a task handler can't have it parse others (13) or clear
+// it, and finds by it only while no definition has changed (else 13).
 class VELMAR_EXPORT DBFind {
 public:
   DBFind(DBFileUser& fileUser, HBSerialKey<5> const& table);
@@ -113,6 +114,9 @@ public:
   DBError Extend(DBAbstractRidList& foundSet, DBAbstractRidList& result);
 
 private:
+  struct Use;
+  void DropRequests() noexcept;
+  DBError ReadRequests(std::shared_ptr<DBRequestSet> const& requests);
   bool FollowSchema() const;
   std::uint32_t GetSchemaVersion() const;
   bool IsOutdated() const;
@@ -126,6 +130,7 @@ private:
   HBSerialKey<5> const mTable;
   bool mIgnoresNonIndexable = false;
   bool mIsLocal = false;
+  int mUses = 0;  // by who reads the requests, or finds by them
   std::uint32_t mAnswersOfHost = 0;
   std::set<HBSerialKey<5>> mReadTables;
   std::shared_ptr<DBRequestSet> mParsed;  // null when the requests were made by hand

@@ -317,7 +317,18 @@ DBFinder* DBFind::Save(std::unique_ptr<DBFinder> finder) {
   return mFinders.emplace_back(std::move(finder)).get();
 }
 
+// Whoever hears how far a find is may want to find something else by the same object. What is at work relies on its requests.
+struct DBFind::Use {
+  explicit Use(DBFind& used) noexcept : find(used) { ++find.mUses; }
+  ~Use() { --find.mUses; }
+  DBFind& find;
+};
+
 void DBFind::Clear() noexcept {
+  if (mUses == 0) DropRequests();
+}
+
+void DBFind::DropRequests() noexcept {
   mParsed.reset();
   mSchemaVersion.reset();
   mRequests.clear();
@@ -353,15 +364,20 @@ bool DBFind::IsOutdated() const {
   return GetSchemaVersion() != mSchemaVersion;
 }
 
+DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
+  return mUses == 0 ? ReadRequests(requests) : DBError(kErrorInUse);
+}
+
 // The keys of the finders depend on the types and languages of the fields, and so do the indexes: where one of them is
 // another now, keys of the former one would find nothing. Some of the requests would find other records than all of them: what can't be
 // read now the next find reads again.
-DBError DBFind::Parse(std::shared_ptr<DBRequestSet> const& requests) {
+DBError DBFind::ReadRequests(std::shared_ptr<DBRequestSet> const& requests) {
   constexpr int kAttempts = 5;
+  Use const use(*this);
   std::shared_ptr<DBRequestSet> const parsed = requests;
   DBError error;
   for (int i = 0; i == 0 || (i < kAttempts && FollowSchema()); ++i) {
-    Clear();
+    DropRequests();
     mParsed = parsed;
     error = DBPredicateBuilder::ParseRequestSet(*this, parsed);
   }
@@ -386,6 +402,8 @@ DBError DBFind::CheckTables() const {
 DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) {
   constexpr int kAttempts = 5;
   if (mRequests.empty() && !mParsed) return kErrorNoRequest;
+  bool const isWithinAnother = mUses != 0;
+  Use const use(*this);
   task.Begin();
   mReadTables.clear();
   DBTempRidList found(mFileUser);
@@ -401,7 +419,7 @@ DBError DBFind::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& t
   for (int i = 0; i == 0 || (i < kAttempts && error == 0 && IsOutdated()); ++i) {
     if (i > 0 || IsOutdated()) {
       error = CheckTables();
-      if (error == 0) error = Parse(mParsed);
+      if (error == 0) error = isWithinAnother ? DBError(kErrorInUse) : ReadRequests(mParsed);
     }
     if (error != 0) break;
     error = SeesSomeRows(table)
