@@ -112,6 +112,20 @@ TEST_F(DBIndexSetTest, WalksRecordsInTheOrderOfTheIndex) {
   EXPECT_EQ(total, -1);
 }
 
+// They would be missing in finds from then on.
+TEST_F(DBIndexSetTest, WhoChangesTheRowsOfAnEntryTakesNoneFromTheIndex) {
+  for (int i = 0; i < 3; ++i) AddOrder(u"Ann", u"1", u"1");
+  std::shared_ptr<DBIndexSet> const set = SetOf(u"Customer");
+  ASSERT_EQ(set->AddFlavor(kByValue), 0);
+  DBIndexCursor cursor(set);
+  ASSERT_TRUE(cursor.GetNext());
+  DBAbstractRidList& rows = cursor.GetEntryRidList();
+  EXPECT_TRUE(rows.Remove(HBSerialKey<9>(2)));
+  EXPECT_EQ(rows.GetCount(), 2);
+  cursor.ReleaseEntryRidList();
+  EXPECT_EQ(cursor.GetEntryRidList().GetCount(), 3);
+}
+
 TEST_F(DBIndexSetTest, IndexesFollowTheDefinitionsOfTheFile) {
   AddOrder(u"12", u"12", u"1");
   AddOrder(u"7", u"7", u"1");

@@ -29,7 +29,7 @@ public:
   // The entry where it stands, and the rows there. 9: the field is hidden from its user; 101: the record has none;
   // 107: there is no such index; 200: the record is hidden.
   DBError GetEntryAsKey(HBAbstractKey& key) const;
-  // Good until it is released, or the cursor asks for another one.
+  // A copy, good until it is released, or the cursor asks for another one.
   DBAbstractRidList& GetEntryRidList() const;
   void ReleaseEntryRidList() const { mEntryRows.reset(); }
   // To the first record of an entry. 101: there is none, and it stands at the next one forward or back, or

@@ -47,7 +47,9 @@ DBAbstractRidList& DBIndexCursor::GetEntryRidList() const {
   HBKey<255> key;
   NeedsIndex const waits;
   if (GetEntryAsKey(key) == 0 && GetIndexSet()->GetIndexTree().GetIndexPosition(entries, GetKind())) {
-    mEntryRows = GetIndexSet()->GetEntryRows(entries, key);
+    // What others have is the index itself, and would change with it.
+    mEntryRows = std::make_unique<DBTempRidList>(GetAliasFileUser());
+    mEntryRows->Copy(*GetIndexSet()->GetEntryRows(entries, key));
   } else {
     mEntryRows = std::make_unique<DBRidList>(false);
   }
