@@ -73,6 +73,8 @@ private:
   std::int16_t mRepetition = 1;
 };
 
+VELMAR_EXPORT bool operator<(DBFieldSpec const& a, DBFieldSpec const& b) noexcept;
+
 // By their names. Those of the table come first and without its name, unless none has its table's.
 VELMAR_EXPORT void SortFieldSpecList(std::vector<DBFieldSpec>& list, DBFileUser const& fileUser,
                                      HBSerialKey<5> const& table, Locale const& locale,

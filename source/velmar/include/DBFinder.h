@@ -89,7 +89,8 @@ public:
   };
 
   DBFinder(DBFieldSpec const& field, FindKind kind);
-  DBFinder(DBFieldSpec const& field, HBAbstractKey const& begin, HBAbstractKey const& end);  // a range
+  // A range. It has its ends by kIncludeBegin and kIncludeEnd.
+  DBFinder(DBFieldSpec const& field, HBAbstractKey const& begin, HBAbstractKey const& end);
   ~DBFinder();
   DBFinder(DBFinder const&) = delete;
   DBFinder& operator=(DBFinder const&) = delete;

@@ -67,6 +67,8 @@ private:
   DBFileUser const* mFileUser = nullptr;  // none while it is only looked at
 };
 
+VELMAR_EXPORT bool operator==(DBAccess const& a, DBAccess const& b) noexcept;
+
 // What the accounts that use it may do. Changes need it open, and do nothing otherwise. A new set allows nothing:
 // tables are opened by SetDefaultTableAccess and SetTableAccess, value lists by DBValueListCatalog::SetDefaultPrivileges.
 //

@@ -77,9 +77,9 @@ class VELMAR_EXPORT DBRelation : public DBSchemaMember {
 public:
   enum Options : std::uint32_t {
     kCascadeDeletes = 0x01,
-    kCascadeUpdates = 0x04,
-    kCreateRelated = 0x10,  // by a value that is put behind the last one; DBCursor::Create relates nothing
-    kSortRelated = 0x40     // else SetSortSpec has no effect
+    kCascadeUpdates = 0x04,  // for the application: the engine only keeps it
+    kCreateRelated = 0x10,   // by a value that is put behind the last one; DBCursor::Create relates nothing
+    kSortRelated = 0x40      // else SetSortSpec has no effect
   };
   struct Definition {
     HBSerialKey<5> left = KUnknown;
