@@ -675,6 +675,56 @@ TEST_F(DBRelatedRecordsTest, SetsOfTheTableItselfAreSortedByTheirOwnValues) {
   EXPECT_FALSE(set->AdjustOrder(0x201, customers.base, &other, nullptr, &name));
 }
 
+// What a user does to the list on his screen is nothing to fields of the same records.
+TEST_F(DBRelatedRecordsTest, FormulasReadNoListThatItsUserHasChanged) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"30", u"10", u"20"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  DBField const sum = FieldOf(DBRecordCursor(*file, sales.base), u"Sum");
+  DBFieldSpec const bySum(sales.alias, sum.GetKey());
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, bySum});
+  HBPosition place(file->GetTempFile(), HBKey<2>(0x77));
+  ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(u"Sales::Sum > 15")), customers.alias,
+                               &file->GetTableAliasCatalog(), file->GetLocale(), 0),
+            0);
+  DBFilterCalc filter(*file, place, KFormula);
+  DBFilterCalc none(*file, place, KSortOrder);
+  struct Case {
+    std::function<void(DBRelatedSet&)> change;
+    std::string expected;
+  } const cases[] = {
+      {[&](DBRelatedSet& shown) { EXPECT_EQ(shown.Sort(order), 0); }, "231"},
+      {[&](DBRelatedSet& shown) { EXPECT_EQ(DBQuery::PerformJoin(shown, &filter), 0); }, "13"},
+      {[&](DBRelatedSet& shown) { EXPECT_EQ(DBQuery::PerformJoin(shown, &none), 0); }, "123"},
+      {[&](DBRelatedSet& shown) { EXPECT_TRUE(shown.RemoveRow(DBRow(HBSerialKey<9>(1)))); }, "23"},
+  };
+  for (Case const& step : cases) {
+    std::shared_ptr<DBRelatedSet> const shown = DBRelatedSet::Create(customer, sales.alias);
+    auto const read = [&] {
+      std::string rows;
+      for (DBRecordCursor row(shown); row.GetNext();) rows += std::to_string(row.GetRowKey().GetValue());
+      return rows;
+    };
+    step.change(*shown);
+    EXPECT_EQ(read(), step.expected);
+    EXPECT_EQ(Read(customers, ann, u"First") + " of " + Read(customers, ann, u"Total"), "30 of 60");
+    {
+      DBTransaction transaction;
+      DBRecordCursor writing(customer);
+      DBData value;
+      value.SetAsNumber(FixPt(40));
+      ASSERT_EQ(writing.PutData(transaction, value, bySum, sum), 0);
+      EXPECT_EQ(Read(sales, 1, u"Sum"), "40");
+    }
+    Change(*file, customers, ann, {{u"City", u"Oslo"}});
+    EXPECT_EQ(Read(customers, ann, u"First"), "30");
+    shown->FlushToDisk();
+    EXPECT_EQ(read(), step.expected);
+  }
+  EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias, nullptr, &none)->GetRowCount(), 3);
+}
+
 // To know the place of a record is to know its part, and so to look at all of them once more.
 TEST_F(DBRelatedRecordsTest, RelationshipsSortByPartsOfTheirOwnTotal) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});

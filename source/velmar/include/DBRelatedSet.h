@@ -18,6 +18,10 @@ class RowSetThread;
 // changed since. Few of them stay in memory; many lie in the temporary file of their user, where the next set of
 // the same record finds them.
 // A find request has such records, too: those that are related to what it looks for in its match fields.
+//
+// Whoever asks for the same records shares the set, and so do formulas. Who sorts it, takes rows out or has them filtered (DBQuery) has
+// it to himself from then on: the others get another one, and he asks for news by Refresh, which gives it the usual order. Who wants to
+// change its list itself copies the set into a DBResultSet before.
 class VELMAR_EXPORT DBRelatedSet : public DBRecordSet {
 public:
   static constexpr std::uint16_t kAcceptsDeferred = 0x4000;  // DBCursor has the other access flags
@@ -51,9 +55,12 @@ public:
   DBRelationWay const* GetWay() const noexcept { return mWay.get(); }  // null: none leads to its records
 
   bool IsMasterSet() const override { return false; }
+  bool IsPrivateRowSet() const override { return mIsPrivate; }
+  void BecomePrivate() override { mIsPrivate = true; }
   DBAbstractRidList& GetRowIdList() const override;
   void AddRow(DBRow const& row) override;
   void AddRow(DBRow const& row, DBRow const& place) override;
+  bool RemoveRow(DBRow const& row) override;
   // Whether the relationship lets users make records here.
   bool CanCreateRelated() const;
   DBError Refresh(bool force = false);
@@ -120,7 +127,8 @@ private:
   int mDeferrals = 0;                     // in a row
   bool mSortsByOthers = false;            // by what its records don't hold themselves
   bool mSortsByVariables = false;         // and perhaps by these
-  std::uint64_t mAllChanges = 0;          // when it was sorted so
+  bool mIsPrivate = false;
+  std::uint64_t mAllChanges = 0;  // when it was sorted so
 };
 
 }  // namespace Velmar

@@ -112,6 +112,7 @@ protected:
     return nullptr;
   }
   virtual void StoreOrder();
+  virtual void BecomePrivate() {}          // its user gives it an order of his
   void SortLater(DBSortSpec const& spec);  // when somebody asks for the order
   bool HasLostOrder() const noexcept { return mOrder == kUnsorted && mNeedsResort; }  // by an error
   void ResetCursorOffsets(std::int64_t behind = 0);  // they no longer know how many rows are before theirs

@@ -29,8 +29,11 @@ namespace Velmar {
 DBError DBQuery::PerformJoin(DBRelatedSet& set, DBFilterCalc* filter) {
   DBTempRidList found(set.GetFileUser());
   DBError const error = DBJoin::FindRelated(set, *set.GetParent().MakeCursor(), found);
-  if (error == 0) found.FilterByPortalCalc(set.GetFileUser(), set.GetTableKey(), filter);
+  if (error == 0 && filter && filter->GetCalcFormula())
+    found.FilterByPortalCalc(set.GetFileUser(), set.GetTableKey(), filter);
+  set.BecomePrivate();
   set.GetRowIdList().Take(found);
+  set.FilterRows();
   return error;
 }
 

@@ -137,6 +137,7 @@ std::shared_ptr<DBRelatedSet> DBRelatedSet::Create(DBCursor const& parent, HBSer
                                                    std::int16_t repetition, DBError* error,
                                                    Progress const& progress) {
   DBFileUser& fileUser = parent.GetAliasFileUser();
+  if (filter && !filter->GetCalcFormula()) filter = nullptr;
   // Where others have given a match field another type or language, its index has other keys.
   fileUser.FollowSchema();
   bool const isRequest = parent.IsFindRequest();
@@ -431,6 +432,8 @@ void DBRelatedSet::StoreRows() { DBRidList(GetPosition(), KItems).Copy(*mRows); 
 void DBRelatedSet::FlushToDisk() {
   DBRowSet::StoreOrder();
   StoreRows();
+  // What its user has chosen is not for the next set of the record.
+  if (mIsPrivate) GetPosition().Delete(KModified);
 }
 
 void DBRelatedSet::AddRow(DBRow const& row) {
@@ -441,6 +444,11 @@ void DBRelatedSet::AddRow(DBRow const& row) {
 void DBRelatedSet::AddRow(DBRow const& row, DBRow const& place) {
   StopDeferredSetup(false);
   DBRowSet::AddRow(row, place);
+}
+
+bool DBRelatedSet::RemoveRow(DBRow const& row) {
+  BecomePrivate();
+  return DBRowSet::RemoveRow(row);
 }
 
 // --- On another thread -------------------------------------------------------------------------------------

@@ -237,6 +237,7 @@ void DBRowSet::StoreOrder() {
 
 DBError DBRowSet::Sort(DBSortSpec const& spec) {
   if (mStatus != 0) return mStatus;
+  BecomePrivate();
   ClearOrder();
   if (spec.IsEmpty()) return 0;
   mProxy.GetFileUser().FollowSchema();  // a field may have another type or language by now

@@ -663,7 +663,7 @@ std::shared_ptr<DBRowSet> DBTableProxy::FindRowSet(DBFileUser const& fileUser, H
     std::shared_ptr<DBRowSet> set = known.set.lock();
     if (!set) continue;
     if (set->GetKeyPath() == key && &set->GetFileUser() == &fileUser &&
-        (table == KUnknown || set->GetTableKey() == table))
+        (table == KUnknown || set->GetTableKey() == table) && !set->IsPrivateRowSet())
       return set;
     others.push_back(std::move(set));
   }
