@@ -6,6 +6,7 @@
 #include <sstream>
 #include <utility>
 
+#include "../files/Accounts.h"
 #include "../records/LateIndex.h"
 #include "../records/Shop.h"
 #include "../support/Places.h"
@@ -136,6 +137,55 @@ std::vector<std::string> Split(std::string const& line) {
     part.erase(part.find_last_not_of(' ') + 1);
   }
   return parts;
+}
+
+// A set that has all records lends the list of its table. Who changes that chooses records for the set, and takes none from the table.
+TEST_F(DBFindTest, ListsOfFoundSetsBelongToThem) {
+  for (char16_t const* const name : {u"Ann", u"Ben", u"Ann", u"Cid"}) AddOrder(name, u"1", u"1");
+  DBPrivileges readers(*file, KUnknown);
+  LimitRecords(readers, orders, {}, DBAccess::kView, u"Customer = Get ( AccountName )");
+  ASSERT_EQ(readers.Commit(), 0);
+  AddAccount(*file, u"Ann", u"x", HBSerialKey<7>(readers.GetKey()));
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession hers;
+  std::shared_ptr<DBFileUser> ann;
+  ASSERT_EQ(hers.OpenFileUser(ann, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+  HBSerialKey<9> const second(2);
+  DBTempRidList some(*file);
+  some.AddRange(second, 2);
+  DBError error;
+  HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+  auto const requests = MakeRequest(customer, u"Cid", file->GetLocale(), error);
+  ASSERT_EQ(error, 0);
+  DBFind find(*file, orders);
+  ASSERT_EQ(find.Parse(requests), 0);
+  struct Case {
+    std::function<void(DBAbstractRidList&)> change;
+    std::string expected;
+  } const cases[] = {
+      {[](DBAbstractRidList& rows) { rows.Add(HBSerialKey<9>(1)); }, "1 2 3 4"},  // it has that already
+      {[](DBAbstractRidList& rows) { rows.Clear(); }, "0"},
+      {[&](DBAbstractRidList& rows) { rows.Remove(second); }, "1 3 4"},
+      {[&](DBAbstractRidList& rows) { rows.AndRids(some); }, "2 3"},
+      {[&](DBAbstractRidList& rows) { rows.PruneRids(some); }, "1 4"},
+      {[&](DBAbstractRidList& rows) { rows.InvertRids(rows); }, "0"},
+      {[&](DBAbstractRidList& rows) { rows.DiffRids(rows, some); }, "1 4"},
+      {[&](DBAbstractRidList& rows) { rows.Copy(some); }, "2 3"},
+      {[&](DBAbstractRidList& rows) { rows.FilterByAccess(*ann, orders); }, "1 3"},
+      {[&](DBAbstractRidList& rows) { EXPECT_EQ(find.Find(rows), 0); }, "4"},
+      {[](DBAbstractRidList& rows) { rows.Disassociate(); }, "1 2 3 4"},
+  };
+  std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+  for (Case const& step : cases) {
+    std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+    DBAbstractRidList& rows = found->GetRowIdList();
+    step.change(rows);
+    EXPECT_EQ(ToText(rows, 0), step.expected);
+    EXPECT_EQ(ToText(found->GetRowIdList(), 0), step.expected);
+    EXPECT_EQ(found->IsMasterSet(), step.expected == "1 2 3 4");
+    step.change(all->GetRowIdList());  // that one has all, whoever says what
+    EXPECT_EQ(GetOrders(*file).size(), 4u) << step.expected;
+  }
 }
 
 // Long texts are more than their keys.

@@ -32,10 +32,11 @@ protected:
 };
 
 // A found set: some records of a table. While it has all of them it follows the table; then it keeps a list
-// of its own.
+// of its own, and so it does as soon as somebody changes what GetRowIdList gives him.
 class VELMAR_EXPORT DBResultSet : public DBRecordSet {
 public:
-  // With a name, the set can be found again in the file user's temporary file as long as that exists. A new one has no records then.
+  // With a name, the set can be found again in the file user's temporary file as long as that exists, if it had SetPersistence(true) when
+  // it went. A new one has no records then. One that is found without `hasAll` may still have records that were deleted meanwhile.
   static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                              HBSerialKey<5> const& name = KNull, bool hasAll = true,
                                              DBError* error = nullptr);
@@ -83,6 +84,7 @@ private:
   DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
               HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows = nullptr);
   void UseOwnList(bool withAllRows);
+  void ChooseRows();
   bool IsCurrent() const;
 
   std::unique_ptr<DBRidList> mOwnRows;
@@ -91,6 +93,7 @@ private:
   bool mPersists = false;
   std::atomic<bool> mIsPartial{false};
   std::uint32_t mChoice = 0;
+  std::unique_ptr<DBAbstractRidList> const mShownRows;  // while it has all
 };
 
 }  // namespace Velmar

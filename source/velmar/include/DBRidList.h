@@ -17,6 +17,7 @@ namespace Velmar {
 class DBFileUser;
 class DBFilterCalc;
 class DBRidListIter;
+class DBRidListView;
 class DBRowFilter;
 class DBTempRidList;
 class RowChunks;
@@ -43,6 +44,8 @@ public:
   void CopyNodeTo(HBPosition& position);
   void CopyNodeFrom(HBPosition const& position);
   void Flush(bool drop);
+  // The list whose rows this one has: itself, unless it is that of a set that has all records of its table.
+  DBAbstractRidList& GetShown() const;
 
   std::int64_t GetCount();
   bool IsClear();
@@ -86,12 +89,15 @@ protected:
 
 private:
   friend class DBRidListIter;
+  friend class DBRidListView;
   class Lock;
   class Locks;
 
   virtual HBPosition& GetRidListPosition() = 0;
   virtual bool IsOpen() const { return Position().IsValid(true); }
   HBPosition& Position() const { return const_cast<DBAbstractRidList*>(this)->GetRidListPosition(); }
+
+  DBAbstractRidList& ToChange();
 
   // Under the list's lock.
   bool HasRow(std::uint64_t row);
@@ -112,6 +118,7 @@ private:
   std::vector<DBRidListIter*> mIterators;
   bool mUnbound = true;
   bool const mLocking;
+  bool mIsView = false;
   mutable ReentrantMutex mMutex;
 };
 
@@ -217,6 +224,6 @@ private:
   std::uint16_t mPlaces[kMostPlaces];
 };
 
-std::ostream& operator<<(std::ostream& stream, DBAbstractRidList& list);
+VELMAR_EXPORT std::ostream& operator<<(std::ostream& stream, DBAbstractRidList& list);
 
 }  // namespace Velmar

@@ -45,12 +45,14 @@ public:
   bool IsSameBaseTable(DBRowSet const& other) const noexcept { return &mProxy == &other.mProxy; }
 
   virtual bool IsMasterSet() const { return false; }  // it has all rows, and follows the table
+  // Whoever changes it changes the set. That of all records is the table's: there nothing happens, and who wants a part copies it.
   virtual DBAbstractRidList& GetRowIdList() const;
   virtual bool HasRow(HBSerialKey<9> const& row) const { return GetRowIdList().IsSet(row); }
   virtual std::int64_t GetRowCount() const { return GetRowIdList().GetCount(); }
   bool IsEmpty() const { return GetRowIdList().IsClear(); }
-  virtual bool IsPrivateRowSet() const { return false; }  // its list is that of whoever made it
-  bool HasAnyRowData();                                   // whether any of its rows has a value
+  // Its list is that of whoever made it: nobody else finds the set by its key.
+  virtual bool IsPrivateRowSet() const { return false; }
+  bool HasAnyRowData();  // whether any of its rows has a value
   // The row on which a user is to stand when he comes back to the set; KUnknown when nobody has said so.
   HBSerialKey<9> GetDefaultRowKey() const;
   void SetDefaultRowKey(HBSerialKey<9> const& row);

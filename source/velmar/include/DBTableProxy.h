@@ -79,7 +79,9 @@ public:
     return made && !mSource ? *made : MakeFieldCatalog();
   }
   bool HasFieldCatalog() const noexcept { return mFields != nullptr; }
-  DBRidList& GetMasterRecList();  // all its records
+  // All its records. The list is everybody's, and changes with them alone; sets give that one away in which others change nothing.
+  DBRidList& GetMasterRecList();
+  DBAbstractRidList& GetShownRecList() { return *mShownList; }
 
   // The values of its global fields. They begin with those of the file, and stay with the file user until it
   // uploads them: then those that its user has not entered are again as the file has them.
@@ -229,6 +231,7 @@ private:
   TableReferenceList mWindows;
   std::unique_ptr<Prepared> mPrepared;  // goes before the fields
   std::unique_ptr<Prepared> mKnownValues;
+  std::unique_ptr<DBAbstractRidList> const mShownList;
 };
 
 }  // namespace Velmar

@@ -458,7 +458,7 @@ DBError DBFind::FindAll(DBAbstractRidList& found, DBAbstractRidList& base, Task&
   DBError error;
   if (TakesOthers()) {
     DBTableProxy& table = mFileUser.GetTableProxy(mTable);
-    if (&base == &table.GetMasterRecList()) error = table.NumberRecords();
+    if (&base.GetShown() == &table.GetMasterRecList()) error = table.NumberRecords();
     if (error != 0) return error;
     // Whoever comes while an index or the records are read would be taken for one that does not match.
     DBTempRidList former(mFileUser);

@@ -78,7 +78,7 @@ DBError DBHostFinder::FindHere(DBAbstractRidList& result, DBAbstractRidList& bas
 DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const {
   DBTempRidList found(mFileUser);
   if (DBError const error = Ask(found, base, true); error != 0) return error;
-  if (&base != &mProxy.GetMasterRecList()) {
+  if (&base.GetShown() != &mProxy.GetMasterRecList()) {
     found.AndRids(base);
   } else {
     // Of the records that this machine has not heard of yet, some stand in the place of others that are gone. But the host doesn't know
@@ -104,7 +104,7 @@ DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base, bo
   DBQueryProgramRunner runner(owner);
   DBProgramPosition& program = runner.BeginForHost();
   DBAbstractRidList& all = mProxy.GetMasterRecList();
-  bool const isPart = &base != &all && base.GetCount() != all.GetCount();
+  bool const isPart = &base.GetShown() != &all && base.GetCount() != all.GetCount();
   HBKey<15> answer;
   HBKey<15> records(KNull);
   program.GetNextDownloadDataKey(answer);

@@ -110,7 +110,7 @@ DBError DBResultSet::Find(DBQuickFind const& quickFind) {
     task.Reset(0, static_cast<std::int64_t>(words.size()), static_cast<std::int64_t>(i), words[i].searchTerm);
     DBTempRidList found(GetFileUser());
     Task wordTask(kFinding, Task::kCancellable, 0, 0);
-    error = words[i].find->Find(found, i == 0 ? DBRecordSet::GetRowIdList() : *mRows, wordTask);
+    error = words[i].find->Find(found, i == 0 ? GetTableProxy().GetMasterRecList() : *mRows, wordTask);
     mRows->Copy(found);
     if (error == 0 && !task.Continue()) error = task.GetError();
   }

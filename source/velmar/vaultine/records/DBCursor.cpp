@@ -199,7 +199,7 @@ bool DBCursor::Step(bool forward) {
   }
   ResetState();
   // A transaction that makes or deletes rows gives the set another list.
-  if (DBAbstractRidList& rows = mRowSet->GetRowIdList(); &rows != mIterated) {
+  if (DBAbstractRidList& rows = mRowSet->GetRowIdList().GetShown(); &rows != mIterated) {
     mIterator->Disassociate();
     mIterator->Associate(rows);
     mIterator->GotoRid(mRow.GetKey());

@@ -7,6 +7,7 @@
 #include "DBRecordCursor.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "vaultine/rowlists/DBRidListView.h"
 
 namespace Velmar {
 
@@ -84,7 +85,13 @@ DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTa
                          HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows)
     : DBRecordSet(fileUser, table, proxy, key, type),
       mOwnRows(rows ? nullptr : std::make_unique<DBRidList>(GetPosition(), KItems)),
-      mRows(rows ? rows : mOwnRows.get()) {
+      mRows(rows ? rows : mOwnRows.get()),
+      mShownRows(std::make_unique<DBRidListView>(
+          [this]() -> DBAbstractRidList& { return mHasAll ? GetTableProxy().GetMasterRecList() : *mRows; },
+          [this]() -> DBAbstractRidList& {
+            if (mHasAll) ChooseRows();
+            return *mRows;
+          })) {
   // A set that takes the name of another one has none of its choices.
   constexpr std::uint32_t kMostChoices = 1 << 12;
   static std::atomic<std::uint32_t> sLast{0};
@@ -134,13 +141,11 @@ DBResultSet::~DBResultSet() {
   if (!mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }
 
-DBAbstractRidList& DBResultSet::GetRowIdList() const {
-  return mHasAll ? DBRecordSet::GetRowIdList() : *mRows;
-}
+DBAbstractRidList& DBResultSet::GetRowIdList() const { return mHasAll ? *mShownRows : *mRows; }
 
 void DBResultSet::UseOwnList(bool withAllRows) {
   if (withAllRows) {
-    mRows->Copy(DBRecordSet::GetRowIdList());
+    mRows->Copy(GetTableProxy().GetMasterRecList());
   } else {
     mRows->Clear();
     ++mChoice;
@@ -148,6 +153,14 @@ void DBResultSet::UseOwnList(bool withAllRows) {
   mHasAll = false;
   GetPosition().Delete(KAll);
   if (withAllRows) AppendRestToOrder();  // others' new ones, of which it won't hear
+}
+
+// Somebody is about to change the list of a set that has had all.
+void DBResultSet::ChooseRows() {
+  UseOwnList(true);
+  ++mChoice;
+  RebuildOrderLater();
+  ResetCursorOffsets();
 }
 
 void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {
@@ -228,7 +241,7 @@ void DBResultSet::Inverse() {
   if (mHasAll) {
     UseOwnList(false);
   } else {
-    mRows->InvertRids(DBRecordSet::GetRowIdList());
+    mRows->InvertRids(GetTableProxy().GetMasterRecList());
     ++mChoice;
   }
   ClearOrder();
@@ -278,7 +291,7 @@ void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, 
 }
 
 void DBResultSet::FilterRows() {
-  if (GetStatus() == 0 && !mHasAll) mRows->AndRids(DBRecordSet::GetRowIdList());
+  if (GetStatus() == 0 && !mHasAll) mRows->AndRids(GetTableProxy().GetMasterRecList());
   DBRecordSet::FilterRows();
 }
 

@@ -166,7 +166,7 @@ bool DBRowSet::FindPosition() {
   return mPosition.IsValid(true) || mPosition.GetAnchor(mFileUser.GetTempFile(), mKeyPath);
 }
 
-DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetMasterRecList(); }
+DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetShownRecList(); }
 
 // The list of all rows is that of the table, for everybody.
 void DBRowSet::AddRow(DBRow const& row) {

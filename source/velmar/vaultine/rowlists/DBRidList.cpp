@@ -8,6 +8,7 @@
 #include "HBFile.h"
 #include "support/LockOrder.h"
 #include "support/Task.h"
+#include "vaultine/rowlists/DBRidListView.h"
 #include "vaultine/rowlists/RowChunks.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBValueContext.h"
@@ -88,6 +89,7 @@ void DBAbstractRidList::InitializeInMemory() {
 }
 
 void DBAbstractRidList::Disassociate() {
+  if (mIsView) return;
   Lock const lock(*this);
   if (!mUnbound) mRows->Write();
   mUnbound = true;
@@ -96,9 +98,20 @@ void DBAbstractRidList::Disassociate() {
   mCount = -1;
 }
 
-bool DBAbstractRidList::IsValid() const { return !mUnbound && !mRows->IsDamaged() && IsOpen(); }
+bool DBAbstractRidList::IsValid() const {
+  return mIsView ? GetShown().IsValid() : !mUnbound && !mRows->IsDamaged() && IsOpen();
+}
+
+DBAbstractRidList& DBAbstractRidList::GetShown() const {
+  return mIsView ? static_cast<DBRidListView const&>(*this).mShown() : const_cast<DBAbstractRidList&>(*this);
+}
+
+DBAbstractRidList& DBAbstractRidList::ToChange() {
+  return mIsView ? static_cast<DBRidListView&>(*this).mToChange() : *this;
+}
 
 void DBAbstractRidList::CopyNodeTo(HBPosition& position) {
+  if (mIsView) return GetShown().CopyNodeTo(position);
   Lock const lock(*this);
   if (!IsValid()) return;
   mRows->Write();
@@ -106,6 +119,7 @@ void DBAbstractRidList::CopyNodeTo(HBPosition& position) {
 }
 
 void DBAbstractRidList::CopyNodeFrom(HBPosition const& position) {
+  if (mIsView) return ToChange().CopyNodeFrom(position);
   Lock const lock(*this);
   if (!IsValid()) return;
   mRows->Drop();
@@ -115,6 +129,7 @@ void DBAbstractRidList::CopyNodeFrom(HBPosition const& position) {
 }
 
 void DBAbstractRidList::Flush(bool drop) {
+  if (mIsView) return GetShown().Flush(drop);
   Lock const lock(*this);
   if (!IsValid()) return;
   mRows->Write();
@@ -133,6 +148,10 @@ void DBAbstractRidList::NotifyOfChange(std::uint64_t from, std::uint64_t to) noe
 // --- Single rows -------------------------------------------------------------------------------------------
 
 void DBAbstractRidList::Add(HBSerialKey<9> const& rid) {
+  if (mIsView) {
+    if (!IsSet(rid)) ToChange().Add(rid);
+    return;
+  }
   std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
   if (row == DBBitmap::kEndRow || mUnbound || !mRows->Get(RowChunk::NumberOf(row)).Set(row % RowChunk::kRows))
@@ -142,6 +161,7 @@ void DBAbstractRidList::Add(HBSerialKey<9> const& rid) {
 }
 
 void DBAbstractRidList::AddRange(HBSerialKey<9> const& rid, std::int64_t count) {
+  if (mIsView) return ToChange().AddRange(rid, count);
   std::uint64_t const first = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
   if (first == DBBitmap::kEndRow || count < 1 || mUnbound) return;
@@ -160,6 +180,7 @@ void DBAbstractRidList::AddRange(HBSerialKey<9> const& rid, std::int64_t count) 
 }
 
 void DBAbstractRidList::Add(std::span<std::uint64_t const> rows) {
+  if (mIsView) return ToChange().Add(rows);
   Lock const lock(*this);
   if (mUnbound || rows.empty()) return;
   mRows->Add(rows);
@@ -168,6 +189,7 @@ void DBAbstractRidList::Add(std::span<std::uint64_t const> rows) {
 }
 
 bool DBAbstractRidList::Remove(HBSerialKey<9> const& rid) {
+  if (mIsView) return IsSet(rid) && ToChange().Remove(rid);
   std::uint64_t const row = DBBitmap::RowNumber(rid);
   Lock const lock(*this);
   if (row == DBBitmap::kEndRow || mUnbound ||
@@ -184,6 +206,7 @@ bool DBAbstractRidList::HasRow(std::uint64_t row) {
 }
 
 bool DBAbstractRidList::IsSet(HBSerialKey<9> const& rid) {
+  if (mIsView) return GetShown().IsSet(rid);
   Lock const lock(*this);
   return HasRow(DBBitmap::RowNumber(rid));
 }
@@ -209,21 +232,25 @@ std::int64_t DBAbstractRidList::CountRows(std::int64_t most) {
 }
 
 std::int64_t DBAbstractRidList::GetCount() {
+  if (mIsView) return GetShown().GetCount();
   Lock const lock(*this);
   return CountRows();
 }
 
 bool DBAbstractRidList::IsClear() {
+  if (mIsView) return GetShown().IsClear();
   Lock const lock(*this);
   return CountRows(0) == 0;
 }
 
 bool DBAbstractRidList::HasOneRid() {
+  if (mIsView) return GetShown().HasOneRid();
   Lock const lock(*this);
   return CountRows(1) == 1;
 }
 
 bool DBAbstractRidList::GetRowOffset(DBRow& row) {
+  if (mIsView) return GetShown().GetRowOffset(row);
   Lock const lock(*this);
   std::uint64_t const wanted = DBBitmap::RowNumber(row.GetKey());
   row.SetOffset(0);
@@ -277,6 +304,7 @@ bool DBAbstractRidList::FindRank(std::int64_t rank, DBRow& row, bool isRelative)
 }
 
 bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
+  if (mIsView) return GetShown().GetRidAbsolute(rank, row);
   Lock const lock(*this);
   // The last one is the last one, also when others have taken some out before this row, and its offset does not know yet.
   if (rank == mCount) row.ResetOffset();
@@ -287,6 +315,7 @@ bool DBAbstractRidList::GetRidAbsolute(std::int64_t rank, DBRow& row) {
 }
 
 bool DBAbstractRidList::GetRidRelative(std::int64_t delta, DBRow& row) {
+  if (mIsView) return GetShown().GetRidRelative(delta, row);
   Lock const lock(*this);
   std::uint64_t at = DBBitmap::RowNumber(row.GetKey());
   if (row.IsKnownOffset()) {
@@ -319,11 +348,13 @@ void DBAbstractRidList::InternalClear() {
 }
 
 void DBAbstractRidList::Clear() {
+  if (mIsView) return ToChange().Clear();
   Lock const lock(*this);
   if (IsValid()) InternalClear();
 }
 
 void DBAbstractRidList::Copy(DBAbstractRidList& other) {
+  if (mIsView || other.mIsView) return ToChange().Copy(other.GetShown());
   if (&other == this) return;
   Locks const locks{this, &other};
   if (!IsValid()) return;
@@ -335,6 +366,7 @@ void DBAbstractRidList::Copy(DBAbstractRidList& other) {
 }
 
 void DBAbstractRidList::Take(DBTempRidList& other) {
+  if (mIsView) return ToChange().Take(other);
   if (&other == this) return;
   Lock const lock(*this);
   if (!IsValid()) return;
@@ -355,6 +387,7 @@ void DBAbstractRidList::Combine(int operation, DBAbstractRidList& a, DBAbstractR
 }
 
 void DBAbstractRidList::AndRids(DBAbstractRidList& other) {
+  if (mIsView || other.mIsView) return ToChange().AndRids(other.GetShown());
   if (&other == this) return;
   Locks const locks{this, &other};
   if (!IsValid()) return;
@@ -366,18 +399,21 @@ void DBAbstractRidList::AndRids(DBAbstractRidList& other) {
 }
 
 void DBAbstractRidList::OrRids(DBAbstractRidList& other) {
+  if (mIsView || other.mIsView) return ToChange().OrRids(other.GetShown());
   if (&other == this) return;
   Locks const locks{this, &other};
   if (IsValid() && other.IsValid()) Combine(RowChunk::kOr, *this, other);
 }
 
 void DBAbstractRidList::PruneRids(DBAbstractRidList& other) {
+  if (mIsView || other.mIsView) return ToChange().PruneRids(other.GetShown());
   if (&other == this) return Clear();
   Locks const locks{this, &other};
   if (IsValid() && other.IsValid()) Combine(RowChunk::kDiff, *this, other);
 }
 
 void DBAbstractRidList::InvertRids(DBAbstractRidList& other) {
+  if (mIsView || other.mIsView) return ToChange().InvertRids(other.GetShown());
   if (&other == this) return Clear();
   Locks const locks{this, &other};
   if (IsValid() && other.IsValid()) Combine(RowChunk::kDiff, other, *this);
@@ -391,6 +427,7 @@ bool DBAbstractRidList::CombineAll(int operation, DBAbstractRidList& a, DBAbstra
 }
 
 void DBAbstractRidList::AndRids(DBAbstractRidList& a, DBAbstractRidList& b) {
+  if (mIsView || a.mIsView || b.mIsView) return ToChange().AndRids(a.GetShown(), b.GetShown());
   if (CombineAll(RowChunk::kAnd, a, b)) return;
   if (a.IsValid() && b.IsValid()) {
     Copy(a);
@@ -400,10 +437,12 @@ void DBAbstractRidList::AndRids(DBAbstractRidList& a, DBAbstractRidList& b) {
 }
 
 void DBAbstractRidList::OrRids(DBAbstractRidList& a, DBAbstractRidList& b) {
+  if (mIsView || a.mIsView || b.mIsView) return ToChange().OrRids(a.GetShown(), b.GetShown());
   if (!CombineAll(RowChunk::kOr, a, b)) Copy(a.IsValid() ? a : b);
 }
 
 void DBAbstractRidList::DiffRids(DBAbstractRidList& a, DBAbstractRidList& b) {
+  if (mIsView || a.mIsView || b.mIsView) return ToChange().DiffRids(a.GetShown(), b.GetShown());
   if (CombineAll(RowChunk::kDiff, a, b)) return;
   if (&a != &b && a.IsValid()) {
     Copy(a);
@@ -425,6 +464,7 @@ void DBAbstractRidList::FilterByPortalCalc(DBFileUser const& fileUser, HBSerialK
 
 void DBAbstractRidList::Filter(std::unique_ptr<DBRowFilter> filter) {
   if (!filter) return;
+  if (mIsView) return ToChange().Filter(std::move(filter));
   constexpr std::int64_t kFew = 100;  // asked about sooner than looked up
   if (CountRows(kFew) > kFew) filter->Narrow(*this);
   Task task(kFinding, Task::kCancellable, 0, GetCount());
@@ -461,7 +501,8 @@ bool DBTempRidList::IsOpen() const { return !mPosition || mPosition->IsValid(tru
 
 // --- Iterators ---------------------------------------------------------------------------------------------
 
-void DBRidListIter::Associate(DBAbstractRidList& list) {
+void DBRidListIter::Associate(DBAbstractRidList& given) {
+  DBAbstractRidList& list = given.GetShown();
   Disassociate();
   DBAbstractRidList::Lock const lock(list);
   mList = &list;

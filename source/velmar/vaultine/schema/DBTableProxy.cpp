@@ -8,6 +8,7 @@
 #include "DBTable.h"
 #include "support/Application.h"
 #include "vaultine/catalog/MemberChange.h"
+#include "vaultine/rowlists/DBRidListView.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -42,7 +43,10 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
       mTable(table),
       mNotifications(
           std::make_unique<DBRecordNotifications>(FindChanges(fileUser, table), fileUser.GetSessionID())),
-      mValueCount(BeginCount()) {
+      mValueCount(BeginCount()),
+      mShownList(std::make_unique<DBRidListView>(
+          [this]() -> DBAbstractRidList& { return GetMasterRecList(); },
+          [none = std::make_shared<DBRidList>()]() -> DBAbstractRidList& { return *none; })) {
   if (IsBaseTableKey(mTable) && mFileUser.HasFile()) {
     HBSerialKey<5> const reference = DBTable(mFileUser.GetTableCatalog(), mTable).GetFileRefKey();
     if (!(reference == KLocalToFile)) mSource = mFileUser.GetForeignDataSource(reference, true);
