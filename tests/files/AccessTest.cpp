@@ -1,5 +1,9 @@
+#include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <initializer_list>
+#include <set>
+#include <string>
 
 #include "../records/Shop.h"
 #include "Accounts.h"
@@ -696,6 +700,56 @@ TEST_F(AccessTest, SetsThatAreCopiedIntoAnotherFileAllowNoMoreThere) {
   ASSERT_EQ(copy.Duplicate(clerks), 0);
   ASSERT_EQ(copy.Commit(), 0);
   EXPECT_EQ(copy.GetTableAccess(orders).GetRowAccessLevel(DBAccess::kView), DBAccess::kNoRows);
+}
+
+// Somebody wants his file to be protected, or means to open them.
+TEST_F(AccessTest, CatalogsThatAreCreatedAgainKeepWhatTheyHave) {
+  std::shared_ptr<DBFileUser> stock;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*stock, *file), 0);
+  AddOrder(u"Ann", u"3", u"7");
+  auto const forEachCatalog = [&](auto&& action) {
+    DBSchema schema(*file);
+    for (DBCatalog* const catalog : std::initializer_list<DBCatalog*>{
+             &file->GetAuthFileCatalog(), &file->GetPrivilegesCatalog(),
+             &file->GetPrivilegeExtensionsCatalog(), &file->GetUserAccountCatalog(),
+             &file->GetValueListCatalog(), &file->GetFunctionCatalog(), &schema.GetTableCatalog(),
+             &schema.GetTableAliasCatalog(), &schema.GetRelationCatalog(), &schema.GetFieldCatalog(orders)}) {
+      SCOPED_TRACE(catalog->GetCatalogName().ToUTF8());
+      action(*catalog);
+    }
+    EXPECT_EQ(schema.Commit(), 0);
+  };
+  auto const getMembers = [&] {
+    std::set<std::string> found;
+    forEachCatalog([&](DBCatalog& catalog) {
+      DBCatalog::DBMemberIterator members(catalog, DBCatalog::kByKey);
+      while (members.Next()) {
+        found.insert(catalog.GetCatalogName().ToUTF8() + " " + members.CurrentKey().KeyToText().ToUTF8() +
+                     " " + members.Current().GetName().ToUTF8());
+      }
+    });
+    return found;
+  };
+  std::set<std::string> const former = getMembers();
+  forEachCatalog([](DBCatalog& catalog) {
+    EXPECT_EQ(catalog.Create(), 0);
+    EXPECT_EQ(catalog.LocksAllMembers() ? DBError() : catalog.Commit(), 0);
+  });
+  EXPECT_EQ(getMembers(), former);
+
+  DBValueList towns(*file, KUnknown);
+  ASSERT_EQ(towns.Create(), 0);
+  ASSERT_EQ(towns.SetName(u"Towns"), 0);
+  ASSERT_EQ(towns.Commit(), 0);
+  AddFields({{u"Place", kDataText}});
+  Reopen();
+  ASSERT_TRUE(file);
+  std::set<std::string> const now = getMembers();
+  EXPECT_EQ(now.size(), former.size() + 2);
+  EXPECT_TRUE(std::includes(now.begin(), now.end(), former.begin(), former.end()));
+  EXPECT_EQ(file->GetAuthFileCatalog().VerifyAuthorization(*stock), 0);
+  EXPECT_EQ(GetOrders(*file), Orders{"1 Ann 3 x 7 = 21"});
 }
 
 }  // namespace

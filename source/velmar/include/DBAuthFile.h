@@ -64,7 +64,8 @@ class VELMAR_EXPORT DBAuthFileCatalog : public DBSecurityCatalog {
 public:
   explicit DBAuthFileCatalog(DBFileUser& fileUser);
 
-  DBError Create() override;  // with an identity of its own; others need an authorisation from then on
+  // With an identity of its own, as every new file has it; others need an authorisation from then on.
+  DBError Create() override;
   std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
     return std::make_unique<DBAuthFile>(*this, key);
   }

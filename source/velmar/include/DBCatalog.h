@@ -53,7 +53,8 @@ public:
   virtual DBError Open(bool force = false);
   virtual DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr);
   virtual void Abort();
-  virtual DBError Create();  // its node, in a new file or for a new table; it stays open
+  // Its node, in a new file or for a new table; it stays open. One that is there already is opened, and keeps what it has.
+  virtual DBError Create();
   virtual DBError Validate(InteractiveErrorHandler*) { return 0; }
   // Whether the file user may put this member in place as it is now, or delete it; or the catalog's own data,
   // without a member. Asked for every change, wherever it comes from. 207: no.

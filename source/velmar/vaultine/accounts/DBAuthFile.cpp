@@ -178,7 +178,7 @@ DBError DBAuthFileCatalog::Create() {
   UUniqueID const id(true);
   if (id.IsNull()) return kNoRandomness;
   if (DBError const error = DBCatalog::Create(); error != 0) return error;
-  SetUUID(id);
+  if (UUniqueID known; !GetUUID(known)) SetUUID(id);  // others know the file by it
   SetRequiresAuthorization(true);
   return 0;
 }

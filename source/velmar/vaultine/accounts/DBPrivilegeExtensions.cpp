@@ -196,7 +196,8 @@ DBPrivilegeExtensionsCatalog::DBPrivilegeExtensionsCatalog(DBFileUser& fileUser)
       M_DBNameList(static_cast<DBCatalog&>(*this)) {}
 
 DBError DBPrivilegeExtensionsCatalog::Create() {
-  if (DBError const error = DBCatalog::Create(); error != 0) return error;
+  if (DBError const error = DBCatalog::Create(); error != 0 || !IsNew() || GetMemberCount() != 0)
+    return error;
   for (std::size_t i = 0; i < std::size(DBPrivilegeExtensions::kBuiltInExtensions); ++i) {
     DBPrivilegeExtensions extension(*this, KUnknown);
     DBError error = extension.Create();

@@ -52,7 +52,8 @@ DBError DBUserAccountCatalog::CreateMissingGuards() {
 }
 
 DBError DBUserAccountCatalog::CreateAccounts(bool withAdministrator) {
-  if (DBError const error = DBCatalog::Create(); error != 0) return error;
+  if (DBError const error = DBCatalog::Create(); error != 0 || !IsNew() || GetMemberCount() != 0)
+    return error;
   DBError error = CreateMissingGuards();
   auto const add = [&](HBAbstractKey const* key, unistring const& name, HBSerialKey<7> const& privileges,
                        bool isGuest) {

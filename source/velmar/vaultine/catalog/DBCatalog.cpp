@@ -122,7 +122,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     mLock = std::move(lock);
     mFileUser.FollowSchema();
   }
-  if (!mIsNew && KeepsChangesApart()) BeginData(GetStoredRoot());
+  if (KeepsChangesApart()) BeginData(GetStoredRoot());
   HoldKey();
   return 0;
 }
@@ -342,11 +342,9 @@ void DBCatalog::Abort() {
 }
 
 DBError DBCatalog::Create() {
+  if (DBError const error = Open(false); error != 0) return error;
+  if (Exists()) return 0;  // somebody may have made it just now
   mIsNew = true;
-  if (DBError const error = Open(false); error != 0) {
-    mIsNew = false;
-    return error;
-  }
   HBPosition root = GetRoot();
   HBKey<255> data(mPath);
   data.Append(KIndex);

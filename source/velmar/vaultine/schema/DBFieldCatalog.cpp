@@ -99,8 +99,7 @@ static DBError FetchSerialNumbers(DBFieldCatalog& catalog) {
 DBError DBFieldCatalog::Open(bool force) {
   bool const wasOpen = IsOpen();
   DBError error = DBSchemaCatalog::Open(force);
-  if (error != 0 || wasOpen || IsNew() || GetAccessMode() != kAccessNormal || !GetFileUser().IsRemote())
-    return error;
+  if (error != 0 || wasOpen || GetAccessMode() != kAccessNormal || !GetFileUser().IsRemote()) return error;
   error = FetchSerialNumbers(*this);
   if (error != 0) Abort();
   return error;
