@@ -222,6 +222,45 @@ TEST_F(DBCatalogTest, MakesNoMemberWithAnObjectThatIsOpen) {
   EXPECT_EQ(Names(*notes, DBCatalog::kByKey), "First, Second");
 }
 
+// Whoever looks for a member may open each one before he knows whether he wants it.
+TEST_F(DBCatalogTest, WalksGoOnFromMembersThatAreLeftOpen) {
+  for (char16_t const* const name : {u"First", u"Second", u"Third"}) Add(name);
+  auto const getHidden = [&] {
+    std::string names;
+    DBMemberTypedIterator<Note> members(*notes, DBCatalog::kByKey);
+    while (Note const* const note = members.GetNext())
+      names += note->IsHidden() ? note->GetName().ToUTF8() : "";
+    return names;
+  };
+  for (bool const inCatalog : {false, true}) {
+    SCOPED_TRACE(inCatalog);
+    ASSERT_EQ(inCatalog ? notes->Open() : DBError(), 0);
+    std::uint64_t const flags = inCatalog ? DBCatalogMember::kMNone : DBCatalogMember::kMHidden;
+    {
+      DBMemberTypedIterator<Note> members(*notes, DBCatalog::kByKey);
+      Note* first = nullptr;
+      while (Note* const note = members.GetNext()) {
+        ASSERT_EQ(note->Open(), 0);
+        if (!first) first = note;
+        if (note->GetName() != u"Second") continue;
+        note->SetMemberFlags(flags);
+        ASSERT_EQ(note->Commit(), 0);
+      }
+      EXPECT_FALSE(members.Current().IsOpen());
+      ASSERT_TRUE(first);
+      EXPECT_EQ(first->GetName(), u"First");
+      first->SetMemberFlags(flags);
+      ASSERT_TRUE(members.Get(1));
+      EXPECT_EQ(&members.Current(), first);
+      ASSERT_EQ(members.Current().Commit(), 0);
+    }
+    ASSERT_EQ(notes->Commit(), 0);
+    EXPECT_EQ(getHidden(), inCatalog ? "" : "FirstSecond");
+    EXPECT_EQ(theirNotes->Open(), 0);  // nobody has one of them open any more
+    theirNotes->Abort();
+  }
+}
+
 // An error of the disk has closed the file where it lay.
 TEST_F(DBCatalogTest, NobodyTakesALostEditForStored) {
   HBSerialKey<7> const key = Add(u"Old");

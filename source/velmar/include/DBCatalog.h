@@ -162,7 +162,7 @@ private:
 
 // Walks the members of a catalog as they were when the walk began, by key or in one of its orders. Members
 // that the user may not see are left out, and those that a filter refuses. One member object serves the whole
-// walk.
+// walk. But what is still open when the walk goes on stays the member that it is, until it is committed, or the iterator goes.
 class VELMAR_EXPORT DBCatalog::DBMemberIterator {
 public:
   DBMemberIterator(DBCatalog& catalog, OrderingID ordering);
@@ -195,11 +195,13 @@ public:
 private:
   bool IsShown(HBSerialKey<7> const& key) const;
   void Load();
+  bool Arrive();
   std::vector<HBSerialKey<7>> ReadKeys() const;
 
   DBCatalog& mCatalog;
   OrderingID const mOrdering;
   std::unique_ptr<DBCatalogMember> mMember;
+  std::vector<std::unique_ptr<DBCatalogMember>> mLeftMembers;  // some of them open
   std::vector<HBSerialKey<7>> mKeys;
   std::vector<std::unique_ptr<DBMemberFilter>> mFilters;
   std::uint32_t mIndex = 0;  // 0 before the first

@@ -49,23 +49,38 @@ void DBCatalog::DBMemberIterator::Reset(bool toEnd) {
   mIndex = toEnd ? GetNumberAccessible() + 1 : 0;
 }
 
+// Whoever has opened a member and goes on may still change it and commit it, but means another one by what he finds here.
+bool DBCatalog::DBMemberIterator::Arrive() {
+  HBSerialKey<7> const key = CurrentKey();
+  if ((mLeftMembers.empty() && !mMember->IsOpen()) || mMember->GetKey() == key) return IsValidMember();
+  auto const former = std::find_if(mLeftMembers.begin(), mLeftMembers.end(),
+                                   [&](auto& member) { return member->GetKey() == key; });
+  if (former != mLeftMembers.end()) {
+    former->swap(mMember);
+  } else if (mMember->IsOpen()) {
+    mLeftMembers.push_back(mCatalog.MakeMember(key));
+    mLeftMembers.back().swap(mMember);
+  }
+  return IsValidMember();
+}
+
 bool DBCatalog::DBMemberIterator::Next(std::uint32_t count) {
   Load();
   mIndex =
       static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{mIndex} + count, mKeys.size() + 1));
-  return IsValidMember();
+  return Arrive();
 }
 
 bool DBCatalog::DBMemberIterator::Prev(std::uint32_t count) {
   Load();
   mIndex = mIndex > count ? mIndex - count : 0;
-  return IsValidMember();
+  return Arrive();
 }
 
 bool DBCatalog::DBMemberIterator::Get(std::uint32_t index) {
   Load();
   mIndex = index <= mKeys.size() ? index : 0;
-  return IsValidMember();
+  return Arrive();
 }
 
 bool DBCatalog::DBMemberIterator::Get(HBAbstractKey const& key) {
