@@ -383,6 +383,25 @@ TEST_F(DBSchemaTest, KeepsNoFieldsOfATableThatWasGivenUp) {
   EXPECT_FALSE(HBPosition(user->GetMainFile(), KNull).NodeExists(key));
 }
 
+// What was committed by itself stays when the edit is given up: a field of a table, and those of a table that there will never be.
+TEST_F(DBSchemaTest, ANewTableHasNoFieldsOfOneThatWasGivenUp) {
+  {
+    DBSchema schema(*user);
+    HBSerialKey<5> const guests = AddTable(schema, u"Guests");
+    AddField(schema, guests, u"Who", {});
+    AddField(schema, customers, u"Place", {});
+    for (HBSerialKey<5> const& table : {guests, customers})
+      ASSERT_EQ(schema.GetFieldCatalog(table).Commit(), 0);
+  }
+  DBSchema schema(*user);
+  HBSerialKey<5> const rooms = AddTable(schema, u"Rooms");
+  AddField(schema, rooms, u"Number", {kDataNumber});
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Names(user->GetTableCatalog(), DBCatalog::kByKey), "Customers, Orders, Rooms");
+  EXPECT_EQ(Names(user->GetTableProxy(rooms).GetFieldCatalog(), DBCatalog::kByKey), "Number");
+  EXPECT_EQ(Names(user->GetTableProxy(customers).GetFieldCatalog(), DBCatalog::kByKey), "Id, Name, Place");
+}
+
 // They hear of it when the file is free again, and by then others may have made records there.
 TEST_F(DBSchemaTest, SetsOfAnEmptiedTableLeaveItTheRecordsThatCameSince) {
   DBTableProxy& proxy = user->GetTableProxy(orders);

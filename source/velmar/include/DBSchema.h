@@ -18,7 +18,8 @@ class DBTableCatalog;
 class M_DBNameList;
 
 // One edit of a file's tables, fields, occurrences and relationships. All changes are made through its
-// catalogs and are put in place together, or not at all. Only one edit of a file is open at a time: a second
+// catalogs and are put in place together by its Commit, or not at all. A catalog that is committed by itself is in place at once, without
+// the others, and stays so when the rest is given up. Only one edit of a file is open at a time: a second
 // one gets 303, and a catalog of it answers 8003 while somebody uses what it has. Both pass: try again after a moment.
 // Each catalog is opened before its members can be made, changed or deleted (8000); a new table opens that of the occurrences.
 class VELMAR_EXPORT DBSchema {

@@ -42,6 +42,12 @@ bool HasRules(HBFile* file, HBAbstractKey const& table) {
   return false;
 }
 
+// Fields that were committed by themselves, while their table was given up, are there.
+bool HasData(HBFile* file, HBAbstractKey const& table) {
+  HBPosition data;
+  return data.GetAnchor(file, table);
+}
+
 }  // namespace
 
 DBTable::DBTable(DBTableCatalog& catalog, HBAbstractKey const& key) : DBSchemaMember(catalog, key) {}
@@ -162,12 +168,13 @@ DBError DBTableCatalog::GenerateMemberKey(HBAbstractKey& key) {
   std::uint64_t const start =
       last.IsValidSerialKey() && ValidateMemberKey(last) ? last.GetValue() : kLastTable;
   std::uint64_t value = start;
+  HBFile* const file = GetFileUser().GetMainFile();
   DBError error;
   do {
     value = value >= kLastTable ? kFirstTable + 1 : value + 1;
     key = HBSerialKey<7>(value);
     if (value == start) error = kErrorTooManyTables;
-  } while (error == 0 && (MemberExists(key) || isLeaving(key) || HasRules(GetFileUser().GetMainFile(), key)));
+  } while (error == 0 && (MemberExists(key) || isLeaving(key) || HasRules(file, key) || HasData(file, key)));
   data.Put(KSerNum, key);
   return error;
 }
