@@ -193,7 +193,7 @@ TEST_F(DBSchemaTest, StoresAllChangesAtTheCommitAndNoneBefore) {
   char const* const after =
       "Clients: Name 1;\n"
       "Orders: CustomerId 2; Quantity 2; Price 1; Total 2 = Quantity * Price; CustomerName 1 = "
-      "Customers::Name;\n"
+      "Clients::Name;\n"
       "Invoices: Date 3; Due 3 = Date + 30;\n";
   EXPECT_EQ(Describe(*user), after);
   edit.reset();

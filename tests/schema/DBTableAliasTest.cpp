@@ -202,6 +202,31 @@ TEST_F(DBTableAliasTest, FollowsTheNameOfItsTable) {
             "Bills, Others, Bills 2, Bills3, Invoices Old, Invoices  2, Invoices 7, Invoices 8, Wares 2");
 }
 
+// Last year's orders are put aside, and statements for "Orders" must not reach them any more.
+TEST_F(DBTableAliasTest, LeavesTheNameOfARenamedTableToTheNextOne) {
+  for (bool const callsItself : {false, true}) {
+    for (auto const& [former, name, expected] :
+         {std::tuple(u"Orders", u"Orders 2023", "Orders 2023, Orders 2023 2, Orders"),
+          {u"Orders 2023", u"Orders", "Orders, Orders 2, Orders 2023"},
+          {u"Orders", u"Bills", "Bills, Bills 2, Orders"}}) {
+      SCOPED_TRACE(expected);
+      DBSchema schema(*user);
+      DBTableCatalog& tables = schema.GetTableCatalog();
+      DBTableAliasCatalog& aliases = schema.GetTableAliasCatalog();
+      HBSerialKey<5> const table = AddTable(schema, former);
+      AddAlias(schema, table, unistring(former) + u" 2");
+      ASSERT_EQ(Change<DBTable>(tables, table,
+                                [name = name](DBTable& member) { EXPECT_EQ(member.SetName(name), 0); }),
+                0);
+      if (callsItself) {
+        ASSERT_EQ(aliases.UpdateAliasNames(DBTable(tables, table), former), 0);
+      }
+      AddTable(schema, former);
+      EXPECT_EQ(Names(aliases, DBCatalog::kByKey), expected);
+    }
+  }
+}
+
 TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
   DBSchema schema(*user);
   HBSerialKey<5> const table = AddTable(schema, u"T");

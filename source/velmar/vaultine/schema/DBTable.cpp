@@ -108,11 +108,17 @@ DBError DBTable::ValidateName(unistring const& name) const {
              : DBError(kErrorNotFormulaName);
 }
 
-// A new table comes with its first occurrence, which has the table's name, or one like it.
+// A new table comes with its first occurrence, which has the table's name, or one like it. Another name goes to the occurrences, too:
+// statements would take the former one for this table, also when the next table has got it.
 DBError DBTable::DoCommitProcessing(InteractiveErrorHandler* handler) {
   if (IsTempTableKey(GetKey())) return kErrorTemporaryTable;
   if (DBError const error = CheckNameAgain(GetTableCatalog()); error != 0) return error;
-  if (!IsNew() || IsShadowTable()) return 0;
+  if (!IsNew()) {
+    unistring const former = GetParentCatalog().GetMemberName(GetKey());
+    bool const isRenamed = !former.empty() && former != GetName();
+    return isRenamed ? GetTableAliasCatalog().UpdateAliasNames(*this, former) : DBError();
+  }
+  if (IsShadowTable()) return 0;
   DBTableAliasCatalog& aliases = GetTableAliasCatalog();
   if (DBError const error = aliases.Open(); error != 0) return error;
   DBTableAlias alias(aliases, KUnknown);

@@ -343,6 +343,18 @@ std::vector<HBSerialKey<5>> DBTableAliasCatalog::GetAllLocalTableAliases(HBAbstr
   return found;
 }
 
+namespace {
+
+// Perhaps with a number behind it.
+bool HasNameOf(unistring const& name, unistring const& table) {
+  if (!name.starts_with(table)) return false;
+  std::size_t const rest = table.size() + (name.compare(table.size(), 1, u" ") == 0 ? 1 : 0);
+  return std::all_of(name.begin() + rest, name.end(), [](char16_t c) { return Unicode::IsNumber(c); });
+}
+
+}  // namespace
+
+// The commit of the table calls it, and so may the application afterwards: "Orders 2" is no "Orders" then that has yet to follow.
 DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring const& oldName) {
   if (!GetSchemaPtr()) return 0;
   if (DBError const error = Open(); error != 0) return error;
@@ -354,13 +366,9 @@ DBError DBTableAliasCatalog::UpdateAliasNames(DBTable const& table, unistring co
   while (DBTableAlias* const alias = aliases.GetNext()) {
     unistring const name = alias->GetName();
     if (!(alias->GetBaseTableKey() == table.GetKey()) || !(alias->GetBaseTableFileKey() == file) ||
-        !name.starts_with(oldName))
+        !HasNameOf(name, oldName) || (newName.size() > oldName.size() && HasNameOf(name, newName)))
       continue;
-    unistring const rest = name.substr(oldName.size());
-    std::size_t const digits = rest.starts_with(u' ') ? 1 : 0;
-    if (!std::all_of(rest.begin() + digits, rest.end(), [](char16_t c) { return Unicode::IsNumber(c); }))
-      continue;
-    unistring const follower(newName + rest);
+    unistring const follower(newName + name.substr(oldName.size()));
     if (DBError const error = alias->ValidateName(follower); error != 0 && error != kErrorNotFormulaName)
       continue;
     static_cast<void>(ChangeInEdit(*alias, GetRoot(), [&](HBPosition& node) {
