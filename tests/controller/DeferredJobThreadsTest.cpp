@@ -122,6 +122,21 @@ TEST_F(DeferredJobThreadsTest, TheSameWorkIsDoneOnceAndItsFailureKept) {
   EXPECT_EQ(done, std::vector{1});
 }
 
+// No thread would find out whose they are, and all others would wait behind them.
+TEST_F(DeferredJobThreadsTest, ASessionTakesNoJobsOfOthers) {
+  Start();
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(
+      other.CreateFileUser(theirs, UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Stock.jkd12"))), 0);
+  EXPECT_FALSE(session->AddDeferredJob(std::make_unique<DeferredJob>()));
+  EXPECT_FALSE(session->AddDeferredJob(std::make_unique<Work>(*this, *theirs, 2)));
+  ASSERT_FALSE(session->HasDeferredJob());
+  EXPECT_TRUE(session->AddDeferredJob(MakeWork(3)));
+  WaitUntilDone();
+  EXPECT_EQ(done, std::vector{3});
+}
+
 TEST_F(DeferredJobThreadsTest, NobodyWaitsForWhatIsPaused) {
   Start();
   session->PauseDeferredJobs();

@@ -127,7 +127,9 @@ void DBSession::DropQueuedJob() {
   mJobFile.reset();
 }
 
+// The thread that is to do a job finds its session by the number that it has of its file user.
 bool DBSession::AddDeferredJob(std::unique_ptr<DeferredJob> job) {
+  if (!job || job->GetSessionID() != mSessionId) return false;
   std::lock_guard const lock(mJobsMutex);
   if (!mJobFile && !mJobsPaused) return QueueDeferredJob(std::move(job));
   mWaitingJobs.push_back(std::move(job));
