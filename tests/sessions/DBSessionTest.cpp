@@ -23,6 +23,7 @@
 #include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBExpressionEnv.h"
+#include "DBFileReference.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
@@ -246,6 +247,36 @@ TEST_F(DBSessionTest, OneSessionHasAFileOnce) {
   EXPECT_TRUE(DBSession::IsFileOpen(open));
   EXPECT_EQ(session.CloseFileUser(file), 0);
   EXPECT_FALSE(DBSession::IsFileOpen(open));
+}
+
+// The file user that is named has nobody else who keeps it.
+TEST_F(DBSessionTest, OneVariableGoesFromFileToFile) {
+  AddAccount(*file, u"Boss", u"Sunflower", DBPrivileges::KFullAccess());
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  ASSERT_EQ(reference.SetName(u"Stock"), 0);
+  ASSERT_TRUE(reference.SetUniversalPathListFromString(u"file:Stock"));
+  ASSERT_EQ(reference.Commit(), 0);
+  HBSerialKey<7> const toStock(reference.GetKey());
+  {
+    std::shared_ptr<DBFileUser> stock;
+    ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *stock), 0);
+    ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*stock, *file), 0);
+    ASSERT_EQ(session.CloseFileUser(stock), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"Sunflower"}), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, file->GetAuthenticationInfo()), 0);
+  EXPECT_EQ(file->GetUserNameW(), u"Boss");
+  EXPECT_TRUE(session.FindFileUser(file, UniversalPath(u"Shop"), file.get()));
+  EXPECT_TRUE(session.FindFileUser(file, unistring(u"Shop"), file.get()));
+  ASSERT_EQ(session.OpenFileUser(file, UniversalPath(u"Stock"), file.get()), 0);
+  EXPECT_EQ(file->GetUniversalPath().GetName(), u"Stock.jkd12");
+  ASSERT_EQ(session.OpenFileUser(file, UniversalPath(u"Shop"), file.get(), {u"Boss", u"Sunflower"}), 0);
+  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  ASSERT_EQ(file->GetReferencedFileUser(toStock, file), 0);
+  EXPECT_EQ(file->GetUniversalPath().GetName(), u"Stock.jkd12");
 }
 
 TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {

@@ -28,6 +28,8 @@ bool IsLoginRefused(DBError const& error) {
 DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
                                           std::shared_ptr<DBFileUser>& fileUser, bool open,
                                           bool retry) const {
+  std::shared_ptr<DBFileUser> const self =
+      fileUser.get() == this ? fileUser : nullptr;  // lasts until the end
   HBSerialKey<7> const key(reference);
   std::uint32_t const now = sCreateCount.load(std::memory_order_relaxed);
   bool const mayOpen = open && mAuthStatus != 1;

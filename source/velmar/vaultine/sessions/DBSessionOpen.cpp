@@ -227,9 +227,21 @@ DBFile* DBSession::FindSameFile(DBFile const& opened) const {
   return found;
 }
 
+namespace {
+
+// Who goes from one file to the next with one variable has it hold the parent, which must last until the end. Any other one goes first:
+// it may be the same file, which somebody else opens now.
+std::shared_ptr<DBFileUser> LetGo(std::shared_ptr<DBFileUser>& fileUser, DBFileUser const* parent) {
+  std::shared_ptr<DBFileUser> former = std::move(fileUser);
+  if (former.get() != parent) former.reset();
+  return former;
+}
+
+}  // namespace
+
 bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
                              DBFileUser const* parent, bool* isOpen) const {
-  fileUser.reset();
+  std::shared_ptr<DBFileUser> const keptParent = LetGo(fileUser, parent);
   if (isOpen) *isOpen = false;
   if (paths.empty() || !HBEngine::sEngine) return false;
   Opening opening(*this);
@@ -247,7 +259,7 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<
 // one folder can differ in letter case alone.
 bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring const& name,
                              DBFileUser const* parent) const {
-  fileUser.reset();
+  std::shared_ptr<DBFileUser> const keptParent = LetGo(fileUser, parent);
   if (!HBEngine::sEngine) return false;
   UniversalPath asked;
   asked.SetName(name);
@@ -288,10 +300,11 @@ bool DBSession::FindFileUser(std::shared_ptr<DBFileUser>& fileUser, unistring co
 
 DBError DBSession::OpenFileUser(std::shared_ptr<DBFileUser>& fileUser,
                                 std::vector<UniversalPath> const& paths, DBFileUser const* parent,
-                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
+                                DBAuthenticationInfo const& givenCredentials, std::uint32_t flags,
                                 QNCertVerifyCallBackInfo* certificateCheck) {
   DBSessionInfo::Get().sessionId = mSessionId;
-  fileUser.reset();
+  DBAuthenticationInfo const credentials = givenCredentials;  // which may be those of the file user that goes
+  std::shared_ptr<DBFileUser> const keptParent = LetGo(fileUser, parent);
   if (!HBEngine::sEngine) return kErrorNotAvailable;
   if (!mIsValid) return kErrorTooManyGuests;
   Opening opening(*this);
