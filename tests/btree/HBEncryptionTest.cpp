@@ -120,15 +120,23 @@ TEST_F(HBEncryptionTest, OpensWithItsPassPhraseAlone) {
     }
     std::filesystem::remove(folder.GetPath() + "/secret.jkd12");
   }
-  HBFile file(path);
-  HBEncryptionInfo const withoutKeys = [] {
-    EncryptionInfoRec record;
-    MakeInfo().ToDiskFormat(&record);
-    HBEncryptionInfo info;
-    info.FromDiskFormat(record);
-    return info;
-  }();
-  EXPECT_EQ(file.CreateOpen(nullptr, &withoutKeys), kErrorKeyMissing);
+}
+
+// Any pass phrase would open such a file, or none.
+TEST_F(HBEncryptionTest, NewFilesHaveKeysOfTheirPassPhrase) {
+  HBEncryptionInfo infos[3];
+  EncryptionInfoRec record;
+  MakeInfo().ToDiskFormat(&record);
+  infos[0].FromDiskFormat(record);  // has none yet
+  infos[1].SetEncryptionType(HBEncryptionInfo::kAES256);
+  infos[1].SetEncryptionSalt(UUniqueID(true));
+  infos[1].GenerateEncryptionKeyBlocks(kPassPhrase);
+  infos[2].GenerateWithUserKeyAndType(kPassPhrase, HBEncryptionInfo::kAES256, 0);
+  for (HBEncryptionInfo const& info : infos) {
+    HBFile file(path);
+    EXPECT_EQ(file.CreateOpen(nullptr, &info), kErrorKeyMissing);
+    EXPECT_FALSE(file.Exists());
+  }
 }
 
 TEST_F(HBEncryptionTest, FilesOfOneSetAskOnce) {

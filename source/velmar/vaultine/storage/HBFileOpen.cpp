@@ -46,7 +46,10 @@ void DetachLog(HBFile& file) {
 Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo const* info) {
   if (mType == kHosted) return kErrorCannotCreate;
   bool const encrypts = info && info->GetEncryptionType() != HBEncryptionInfo::kPlain;
-  if (encrypts && !info->HasKeys()) return kErrorKeyMissing;
+  // Keys that come from no pass phrase are zeros, and any phrase would open the file.
+  bool const isForAll = encrypts && GetKind() != kKindTemporary &&
+                        info->GetKeyDerivationKind() != HBEncryptionInfo::kFromPassPhrase;
+  if (encrypts && (!info->HasKeys() || isForAll)) return kErrorKeyMissing;
   ForgetFormerUse();
   bool created = false;
   Error error;
