@@ -78,6 +78,18 @@ TEST_F(DBTransactionTest, GivesUpEverythingAtOnce) {
   EXPECT_EQ(GetOrders(*file), before);
 }
 
+TEST_F(DBTransactionTest, KnowsWhatItHoldsOfATableAndItsOccurrences) {
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  HBSerialKey<5> const occurrence = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  ASSERT_FALSE(occurrence == KUnknown);
+  for (bool const isHeld : {false, true}) {
+    EXPECT_EQ(transaction.IsHeld(*file, orders), isHeld);
+    EXPECT_EQ(transaction.IsHeld(*file, occurrence), isHeld);
+    ASSERT_EQ(order.OpenRow(transaction), 0);
+  }
+}
+
 #ifndef VELMAR_SANITIZED
 // So does a transaction that ends, which nobody could tell of it.
 TEST_F(DBTransactionTest, GivesUpWithoutMemory) {

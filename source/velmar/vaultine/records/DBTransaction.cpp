@@ -7,6 +7,7 @@
 #include <set>
 
 #include "DBSession.h"
+#include "DBTableAlias.h"
 #include "support/Application.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/files/DBRowLocks.h"
@@ -103,9 +104,12 @@ DBTransaction::RowState DBTransaction::GetRowState(DBRecordCursor const& cursor)
 }
 
 bool DBTransaction::IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const {
+  DBTableAliasCatalog& aliases = fileUser.GetTableAliasCatalog();
+  HBSerialKey<5> const baseTable = aliases.GetBaseTableKey(table);
+  DBFileUser const& owner = aliases.GetBaseFileUser(table);
   return std::any_of(mFiles.begin(), mFiles.end(), [&](auto const& file) {
-    auto const found = file->tables.find(table);
-    return found != file->tables.end() && &found->second.proxy->GetFileUser() == &fileUser &&
+    auto const found = file->tables.find(baseTable);
+    return found != file->tables.end() && &found->second.proxy->GetFileUser() == &owner &&
            !found->second.IsEmpty();
   });
 }
