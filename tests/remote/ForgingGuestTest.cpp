@@ -587,6 +587,49 @@ TEST_F(ForgingGuestTest, KeepsAndCommitsNoOthers) {
   EXPECT_EQ(GetCounts(), "1 1 1");
 }
 
+// Whose nodes are a reference for some who read them, and none for others: wrongly counted, or with a part where styles lie.
+TEST_F(ForgingGuestTest, CommitsNothingThatOthersReadOtherwise) {
+  HBKey<30> path;
+  path.Concat(orders, KItems, HBSerialKey<9>(1));
+  HBKey<30> secret(path);
+  secret.Append(KeyOf(u"Secure"));
+  char reference[10];
+  std::uint32_t size = 0;
+  HBPosition(file->GetMainFile(), secret).Get(HBSerialKey<5>(1), reference, size, sizeof reference);
+  ASSERT_GT(size, 1u);
+  struct Nodes {
+    std::uint32_t count;
+    std::uint32_t before;  // of its bytes, in a piece of their own
+    HBKey<5> rest;
+  };
+  HBKey<5> const behind("\xFF\xFF", 2);
+  for (Nodes const& nodes : {Nodes{99, 0, HBSerialKey<5>(1)}, {1, 1, behind}, {0, 0, behind}, {0, 0, KEnd}}) {
+    SCOPED_TRACE(std::to_string(nodes.count) + " " + nodes.rest.KeyToText().ToUTF8());
+    DBLock lock(DBLockUser(*remote, 7), DBLock::MakePath(*remote, path), kDBLockW);
+    ASSERT_EQ(lock.Lock(0), 0);
+    HBTempPosition held;
+    HBTempPosition records;
+    HBPosition fields;
+    HBPosition record;
+    HBPosition value;
+    fields.PutAnchor(held, path);
+    fields.Put(KeyOf(u"Inside"), nullptr, 0);
+    record.PutAnchor(records, path);
+    value.PutAnchor(record, KeyOf(u"Inside"));
+    std::uint32_t const count = __builtin_bswap32(nodes.count);
+    std::uint32_t const header[] = {count, count, 0};
+    value.Put(KBegin, header, sizeof header);
+    if (nodes.before != 0) value.Put(HBSerialKey<5>(1), reference, nodes.before);
+    value.Put(nodes.rest, reference + nodes.before, size - nodes.before);
+    RCCommitRecords call(*remote);
+    EXPECT_TRUE(call.Bring(records));
+    EXPECT_EQ(call.Call(7, held, false), kErrorNoWriteAccess);
+    static_cast<void>(lock.Unlock(0));
+    EXPECT_EQ(Look(*file, u"Inside"), "seen");
+  }
+  EXPECT_EQ(GetCounts(), "1 1 1");
+}
+
 TEST_F(ForgingGuestTest, PutsNothingWhereHeMayNot) {
   auto const upload = [&](char16_t const* field, std::string const& bytes, CRC const* digest,
                           unistring const& folder, HBSerialKey<5>& key) {

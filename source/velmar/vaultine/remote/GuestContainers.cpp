@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <string>
 
 #include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
@@ -16,6 +17,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/sessions/DBFileView.h"
+#include "vaultine/storage/HPage.h"
 #include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
@@ -342,6 +344,30 @@ bool GuestContainers::ChangeCount(Entry const& entry, std::int32_t delta, std::u
   return true;
 }
 
+namespace {
+
+// Some read a value from its nodes, and others from a copy of all of them. What his process has made up may refer to one picture for these
+// and to another one, or to none, for those: false.
+bool ReadReference(DBFileUser const& fileUser, Key const& table, HBPosition sent, HBAbstractKey const& key,
+                   Key& entry) {
+  constexpr unsigned kTextAlone = 0;
+  DBTempDataPtr value;
+  entry = KNull;
+  if (value->Load(fileUser, sent, key, kDataText, kTextAlone, table) == 0)
+    static_cast<void>(DBData::ReadContainerKey(value->GetAsText(), entry));
+  if (sent.Get(key) != HBPosition::kBranchNode) return true;
+  std::string tree;
+  Key other = KNull;
+  HNode::OpenList(tree, HSubKey(key.GetKeyString() + 1));
+  static_cast<void>(sent.ReadTree(key, tree, SIZE_MAX));
+  HNode::CloseList(tree);
+  if (value->LoadTree(fileUser, tree, kDataText, kTextAlone) == 0)
+    static_cast<void>(DBData::ReadContainerKey(value->GetAsText(), other));
+  return entry == other;
+}
+
+}  // namespace
+
 // A reference is a text, which anybody can write.
 DBError GuestContainers::TakeReferences(DBRecordCursor const& record, HBPosition const& records,
                                         std::vector<HBKey<10>> const* changed, Holds& holds) {
@@ -391,12 +417,10 @@ DBError GuestContainers::TakeReferences(Key const& table, HBPosition const& valu
     for (HBKey<255> key; sent.GetNext(key) != HBPosition::kNoNode;) keys.push_back(key);
   }
   for (HBKey<255> const& key : keys) {
-    DBTempDataPtr value;
     Key entry;
-    if (!Has(*fields, key) ||
-        value->Load(fileUser, HBPosition(sent), key, kDataText, DBData::kAllParts, table) != 0 ||
-        !DBData::ReadContainerKey(value->GetAsText(), entry))
-      continue;
+    if (!Has(*fields, key)) continue;
+    if (!ReadReference(fileUser, table, sent, key, entry)) return kErrorNoWriteAccess;
+    if (entry.IsEmpty()) continue;
     if (!MayHave({table, entry}, true)) return kErrorNoWriteAccess;
     holds.push_back(GetStore().Hold(fileUser, table, entry));
     // Nobody has it any more. He hears of which record that is, where another error would have him try again and again.
