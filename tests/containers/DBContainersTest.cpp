@@ -1185,6 +1185,28 @@ TEST_F(DBContainersTest, TypedTextsAreNobodysPicture) {
   EXPECT_EQ(GetCounts(), "1");
 }
 
+// A guest may have sent it with a wrong count, and then it is a text for some who read it, and damaged for others.
+TEST_F(DBContainersTest, TextsThatAreCountedWronglyAreNobodysPictureEither) {
+  AddPicture(u"Inside", "secret");
+  AddOrder(u"\u03A9", u"1", u"1");
+  HBKey<30> text;
+  HBKey<30> picture;
+  {
+    DBRecordCursor const order(*file, orders);
+    text.Concat(orders, KItems, HBSerialKey<9>(2), FieldOf(order, u"Customer").GetKey());
+    picture.Concat(orders, KItems, HBSerialKey<9>(1), FieldOf(order, u"Inside").GetKey());
+    HBPosition nodes(file->GetMainFile(), text);
+    ASSERT_TRUE(nodes.CopyFrom(HBPosition(file->GetMainFile(), picture), HBSerialKey<5>(1), 0, nullptr));
+    std::uint32_t const header[] = {__builtin_bswap32(99), __builtin_bswap32(3), 0};
+    nodes.Put(KBegin, header, sizeof header);
+  }
+  Reopen();
+  SetType(u"Customer", kDataContainer);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, HBSerialKey<9>(2)), u"Customer"), "none");
+  Delete(HBSerialKey<9>(2));
+  EXPECT_EQ(GetCounts(), "1");
+}
+
 // Somebody stops a change of fields, or the disk is full then.
 struct Trouble : TaskHandler {
   explicit Trouble(bool full) : isFull(full) { Thread::CurrentThread()->SetTaskHandler(this); }

@@ -282,11 +282,9 @@ private:
   }
 
   // A text that would pass for a reference to a container of the table, and is none.
-  bool LoadMarkedText(DBData& value, HBPosition const& values, HBAbstractKey const& key) const {
+  bool TakeMarkOff(DBData& value) const {
     HBSerialKey<5> entry;
-    if (value.Load(mFileUser, values, key, kDataText, DBData::kAllParts, mTable) != 0 ||
-        !DBData::ReadContainerKey(value.GetAsText(), entry))
-      return false;
+    if (!DBData::ReadContainerKey(value.GetAsText(), entry)) return false;
     unistring text = value.GetAsText().AsUnistring();
     text.pop_back();
     return value.SetAsText(text, mFileUser.GetLocale(), kDataText) == 0;
@@ -296,7 +294,8 @@ private:
     ChangeGlobals([&](HBFile*, HBPosition& values) {
       for (HBKey<10> const& key : FindValues(values, field, 1)) {
         DBTempDataPtr value;
-        if (LoadMarkedText(*value, values, key))
+        if (value->Load(mFileUser, values, key, kDataText, DBData::kAllParts, mTable) == 0 &&
+            TakeMarkOff(*value))
           static_cast<void>(value->Save(mFileUser, values, key, kDataText, mTable, nullptr));
       }
     });
@@ -461,7 +460,10 @@ private:
       for (HBKey<10> const& key : FindValues(record, field.key, 1)) {
         DBTempDataPtr value;
         std::string tree;
-        if (LoadMarkedText(*value, record, key) && value->SaveTree(key, tree)) values.SetTree(key, tree);
+        // As it is read from now on: what a guest has sent may not be the same text for all who read it.
+        if (DBCursorValues(cursor).Get(*value, key, kDataText) == 0 && TakeMarkOff(*value) &&
+            value->SaveTree(key, tree))
+          values.SetTree(key, tree);
       }
     }
     if (field.operations & kConvert) {
