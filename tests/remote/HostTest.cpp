@@ -30,6 +30,7 @@
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostLogin.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/Hosts.h"
 #include "vaultine/remote/RCDownload.h"
@@ -841,6 +842,36 @@ TEST_F(ServerTest, GuessesAreCountedByWhereTheyComeFrom) {
     other.SetPrivilegeExtension(kind);
     EXPECT_EQ(own.IncrementBadAttemptCount(other, u"::1"), *kind == u'e');
   }
+}
+
+// Five at once, before the first of them is known to be wrong.
+TEST_F(ServerTest, GuessesCountWhileTheyAreTried) {
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(DBSession::GetNetHostSession(true)->OpenFileUser(opened, engine.GetPath()), 0);
+  auto& own = static_cast<NetHostInternalFileUser&>(*opened);
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  RCTransaction const call(*remote, 80, 100);
+  auto const login = [&](int password, std::function<DBError()> const& check) {
+    return HostLoginFileUser(own, {u"Ann", ToDigits(password)}, call, false, check).GetCode();
+  };
+  for (int const answer : {0, int{kErrorWrongAccount}}) {
+    std::string tried;
+    std::function<DBError(int)> const check = [&](int password) -> DBError {
+      tried += std::to_string(password) + " ";
+      if (password == 5) {
+        EXPECT_EQ(login(3, [] { return DBError(); }), 0) << "no other guess";
+      }
+      int const next = password + 1;
+      int const error = next < 10 ? login(next, [&] { return check(next); }) : 0;
+      EXPECT_EQ(error, password < 5 ? answer : kErrorAccountLocked);
+      return answer;
+    };
+    EXPECT_EQ(login(1, [&] { return check(1); }), answer);
+    EXPECT_EQ(tried, "1 2 3 4 5 ");
+  }
+  EXPECT_EQ(login(6, [] { return DBError(); }), kErrorAccountLocked);
 }
 
 // A program may have its files open in the host's session and nowhere else. They stay shared when the last guest has gone.

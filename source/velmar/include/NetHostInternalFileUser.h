@@ -25,6 +25,22 @@ public:
                                 unistring const& from);  // true: that was the fifth
   void FlushBadAttempts(bool all);
 
+  // One password while it is being tried. It counts like a wrong one: many at once would pass the limit before the first has failed.
+  class VELMAR_EXPORT Attempt {
+  public:
+    Attempt(NetHostInternalFileUser& file, DBAuthenticationInfo const& login, unistring const& from);
+    ~Attempt();
+    Attempt(Attempt const&) = delete;
+    Attempt& operator=(Attempt const&) = delete;
+    explicit operator bool() const noexcept { return mIsAllowed; }  // false: it may not be tried
+
+  private:
+    NetHostInternalFileUser& mFile;
+    std::string const mId;
+    SHA256 const mPassword;
+    bool mIsAllowed = false;
+  };
+
   // While it lives the thread may ask the catalogs for accounts and who may do what, and finds them as they are now.
   class VELMAR_EXPORT Question {
   public:
@@ -47,6 +63,7 @@ private:
   std::mutex mQuestionsMutex;
   std::mutex mBadAttemptsMutex;
   std::map<std::string, BadAttempts> mBadAttempts;
+  std::map<std::string, std::vector<SHA256>> mAttempts;  // that are being made, by the same names
 };
 
 }  // namespace Velmar

@@ -87,7 +87,8 @@ DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo co
                           DBUserAccountCatalog::GetExternalAuthenticator();
   if (isExternal || credentials.GetType() != DBAuthenticationInfo::kNameAndPassword) return login();
   unistring const from = call.GetConnection().GetRemoteAddress().GetAddressNoBrackets();
-  if (file.IsAtBadAttemptLimit(credentials, from)) return kErrorAccountLocked;
+  NetHostInternalFileUser::Attempt const attempt(file, credentials, from);
+  if (!attempt) return kErrorAccountLocked;
   DBError const error = login();
   bool const isGuess = error == kErrorWrongAccount || error == kErrorWrongPassword ||
                        error == kErrorAccessDenied || error == kErrorAccountInactive;

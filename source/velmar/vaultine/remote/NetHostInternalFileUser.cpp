@@ -105,6 +105,34 @@ bool NetHostInternalFileUser::IncrementBadAttemptCount(DBAuthenticationInfo cons
   return attempts.size() >= GetMostAttempts();
 }
 
+NetHostInternalFileUser::Attempt::Attempt(NetHostInternalFileUser& file, DBAuthenticationInfo const& login,
+                                          unistring const& from)
+    : mFile(file), mId(file.MakeBadAttemptID(login, from)), mPassword(Mark(login.GetPassword())) {
+  if (file.IsAtBadAttemptLimit(login, from)) return;
+  std::lock_guard const lock(file.mBadAttemptsMutex);
+  std::vector<SHA256> different{mPassword};
+  auto const note = [&](SHA256 const& password) {
+    if (std::find(different.begin(), different.end(), password) == different.end())
+      different.push_back(password);
+  };
+  if (auto const failed = file.mBadAttempts.find(mId); failed != file.mBadAttempts.end()) {
+    for (BadAttempt const& attempt : failed->second) note(attempt.password);
+  }
+  std::vector<SHA256>& attempts = file.mAttempts[mId];
+  for (SHA256 const& password : attempts) note(password);
+  mIsAllowed = different.size() <= GetMostAttempts();
+  if (mIsAllowed) attempts.push_back(mPassword);
+  if (attempts.empty()) file.mAttempts.erase(mId);
+}
+
+NetHostInternalFileUser::Attempt::~Attempt() {
+  if (!mIsAllowed) return;
+  std::lock_guard const lock(mFile.mBadAttemptsMutex);
+  auto const attempts = mFile.mAttempts.find(mId);
+  attempts->second.erase(std::find(attempts->second.begin(), attempts->second.end(), mPassword));
+  if (attempts->second.empty()) mFile.mAttempts.erase(attempts);
+}
+
 void NetHostInternalFileUser::FlushBadAttempts(bool all) {
   std::lock_guard const lock(mBadAttemptsMutex);
   for (auto& [id, attempts] : mBadAttempts) Flush(attempts);
