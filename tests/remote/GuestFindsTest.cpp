@@ -1386,6 +1386,43 @@ TEST_F(GuestProgramsTest, HaveNoAnswerWithoutAPlaceForIt) {
   DBExternalFunctions::UnRegisterExternalFunction(fills, 1);
 }
 
+// What the host would make for each of them would stay until their user leaves.
+TEST_F(GuestProgramsTest, AreSortedByNoTablesThatThereAreNot) {
+  DBQueryProgram::sMostLoad = 100;
+  Users users(*this, kLogins[0]);
+  auto const sort = [&](std::uint64_t table) {
+    Program program(*users.guest);
+    HBPosition instruction = program.program.AddInstruction(DBQueryProgram::kSortListOp, *users.guest, orders,
+                                                            KNull, program.answer);
+    HBKey<5> all;
+    all.Concat(KSrc, KAll);
+    instruction.Put(all, nullptr, 0);
+    DBSortSpec spec;
+    spec.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, KeyOf(*file, u"Customer"))});
+    if (table != 0)
+      spec.Add(
+          {DBSortSpec::Entry::kAscending, DBFieldSpec(HBSerialKey<5>(table), KeyOf(*file, u"Customer"))});
+    {
+      HBCharOStream stream(static_cast<HBPosition const&>(instruction), KOperand1);
+      spec.Write(stream);
+    }
+    return program.Run();
+  };
+  auto const countTables = [&] {
+    std::size_t count = 0;
+    for (auto const& guest :
+         DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()))
+      count += guest->GetFileUser().GetTableProxyList().size();
+    return count;
+  };
+  EXPECT_EQ(sort(0), 0);
+  static_cast<void>(sort(DBField::kFirstTemporaryField));
+  std::size_t const before = countTables();
+  for (std::uint64_t i = 1; i < 10; ++i) static_cast<void>(sort(DBField::kFirstTemporaryField + i));
+  EXPECT_EQ(countTables(), before);
+  DBQueryProgram::sMostLoad = 63;
+}
+
 // A damaged list must not close the file in which the host keeps it for a moment, and copies of copies end.
 TEST_F(GuestProgramsTest, DoNoHarm) {
   Users users(*this, kLogins[1]);

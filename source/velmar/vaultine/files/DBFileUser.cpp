@@ -383,7 +383,8 @@ DBTableProxy& DBFileUser::GetTableProxy(HBAbstractKey const& table) const {
       return GetReferencedTable(alias, changes);
   }
   HBSerialKey<5> base = isAlias ? mTableAliasCatalog->GetBaseTableKey(table) : HBSerialKey<5>(table);
-  if (!IsTempTableKey(base) && !mTableCatalog->TableExists(base)) base = KUnknown;
+  // A guest may name any, and each would have a proxy as long as he is there.
+  if ((mGuest || !IsTempTableKey(base)) && !mTableCatalog->TableExists(base)) base = KUnknown;
   std::unique_ptr<DBTableProxy> made(ResetTableProxy(base));
   SharingLockHolder const lock(mTableProxiesLock, SharingLockHolder::kExclusive);
   DBTableProxy& proxy = *mTableProxies.try_emplace(base, std::move(made)).first->second;
