@@ -10,8 +10,11 @@
 #include "DBAuthFile.h"
 #include "DBFileReference.h"
 #include "DBPermittedListManager.h"
+#include "DBQueryProgram.h"
+#include "Desk.h"
 #include "NetHostSession.h"
 #include "SharedShop.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/values/DBContainerUses.h"
 
@@ -220,8 +223,11 @@ class ChoosyHostTest : public SharedShop {
 protected:
   struct Host : NetHostSession {
     bool IsGuestAccountAllowed(DBFile const*) const override { return allows; }
-    bool IsAutoLoginAllowed(DBFile const*) const override { return allows; }
+    bool IsAutoLoginAllowed(DBFile const* file) const override {
+      return allows && !(isShopClosed && file->GetPath().GetBasename() == u"Shop");
+    }
     static inline std::atomic<bool> allows{false};
+    static inline std::atomic<bool> isShopClosed{false};
   };
   void SetUp() override {
     DBSession::SetNetHostSession(std::make_shared<Host>());
@@ -253,6 +259,60 @@ TEST_F(ChoosyHostTest, ItsProgramDecidesWhoNeedsNoPassword) {
       EXPECT_EQ(hers.CloseFileUser(remote), 0);
     }
     EXPECT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u""}), allows ? 0 : 212);
+  }
+}
+
+// Else he gets there from another file, since the host opens what that refers to when it works for him.
+TEST_F(ChoosyHostTest, ItsProgramDecidesAlsoBehindReferences) {
+  std::shared_ptr<DBFileUser> desk;
+  HBSerialKey<5> const there = AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
+  AddAccount(*desk, u"Zoe", u"plum", DBPrivileges::KReadOnly());
+  AddAccount(*desk, u"Ann", u"rose", DBPrivileges::KReadOnly());
+  DBUserAccountCatalog& accounts = desk->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  accounts.SetDocumentDefaultUserName(u"Ann");
+  accounts.SetDocumentDefaultPassword(u"rose");
+  ASSERT_EQ(accounts.Commit(), 0);
+  for (DBFileUser* const each : {file.get(), desk.get()}) {
+    DBUserAccount anybody(*each, DBUserAccount::KGuestAccount());
+    ASSERT_EQ(anybody.Open(), 0);
+    anybody.SetEnabled(true);
+    ASSERT_EQ(anybody.Commit(), 0);
+    LetGuestsIn(*each);
+  }
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  path.SetName(u"Desk");
+  for (DBAuthenticationInfo const& login :
+       {DBAuthenticationInfo(u"Zoe", u"plum"), DBAuthenticationInfo(u"Ann", u""),
+        DBAuthenticationInfo(DBAuthenticationInfo::kGuest)}) {
+    for (bool const allows : {false, true}) {
+      SCOPED_TRACE(login.GetUserNameW().ToUTF8() + (allows ? " may" : " may not"));
+      DBSession hers;
+      std::shared_ptr<DBFileUser> remote;
+      Host::allows = true;
+      ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, login), 0);
+      Host::isShopClosed = !allows;
+      Host::allows =
+          allows || login.GetUserNameW() == u"Ann";  // a program may keep apart what is open to all
+      HBTempPosition places[2];
+      DBProgramPosition find;
+      DBProgramPosition change;
+      find.SetRootPosition(places[0], KIndex);
+      change.SetRootPosition(places[1], KIndex);
+      HBKey<15> answer;
+      find.GetNextDownloadDataKey(answer);
+      find.AddInstruction(DBQueryProgram::kSimpleFindOp, *remote, there, KUpload, answer);
+      EXPECT_EQ(DBRemoteQueryProgram(*remote).Call(find.GetRoot()) == 0, allows);
+      // The usual login may do all there, but that is for those who ask for the file itself.
+      HBPosition instruction;
+      HBSerialKey<5> number;
+      change.CreateNextInstruction(DBQueryProgram::kTruncateTableOp, instruction, number);
+      instruction.PutSwapped(KFileId, file->GetSerialNumber());
+      instruction.Put(KSrc, orders);
+      EXPECT_NE(DBRemoteQueryProgram(*remote).Call(change.GetRoot()), 0);
+      EXPECT_EQ(GetOrders(*file).size(), 2u);
+      Host::isShopClosed = false;
+    }
   }
 }
 

@@ -342,6 +342,7 @@ protected:
   bool IsExplicitOpen() const noexcept { return mIsExplicitOpen; }
   static void LoginDelay();  // what a wrong password costs
   void SetOfEngine() noexcept { mIsOfEngine = true; }
+  void SetForGuest() noexcept { mIsForGuest = true; }
   // For the destructor of whoever overrides something here: jobs call it on their threads until they have ended.
   void EndDeferredJobs();
 
@@ -352,6 +353,7 @@ public:
 private:
   friend class DBDataSource;
   friend class DBFileUser;
+  friend class DBFileView;
   friend class NetHostSession;
   enum CreateType { kNewFile, kOpenedFile, kFileOpenAlready };
   struct Opening;  // the locks of an opening, see DBSessionOpen.cpp
@@ -417,7 +419,8 @@ private:
   Tick mLastPurge;
   MsgQ mSubjects;
   bool mIsExplicitOpen = false;
-  bool mIsOfHost = false;  // and so logs in by itself
+  bool mIsOfHost = false;    // and so logs in by itself
+  bool mIsForGuest = false;  // who gets no login unasked that the host's program keeps from guests
   std::atomic<bool> mIsValid{true};
   std::atomic<bool> mIsOfEngine{false};  // the application has not made it
   mutable Directory mTempFolder;

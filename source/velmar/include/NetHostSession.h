@@ -20,7 +20,7 @@ public:
   ~NetHostSession() override;
 
   // What the program allows with a file: logins without a name; the login that the file keeps for everybody; full access for
-  // those whose password everybody can guess.
+  // those whose password everybody can guess. It is asked about the first two also where a guest's own file refers to that one.
   virtual bool IsGuestAccountAllowed(DBFile const*) const { return true; }
   virtual bool IsAutoLoginAllowed(DBFile const*) const { return true; }
   virtual bool IsInsecureFullAccessAllowed(DBFile const*) const { return true; }

@@ -43,6 +43,9 @@ public:
   }  // as others are to see this machine
   // Whether full access is also for those whose password everybody can guess.
   virtual bool AllowsInsecureFullAccess(DBFile const* /*file*/) const { return true; }
+  // Whether guests may have the login that a file keeps for everybody, and come without a name.
+  virtual bool AllowsAutoLogin(DBFile const* /*file*/) const { return true; }
+  virtual bool AllowsGuestAccount(DBFile const* /*file*/) const { return true; }
 
   // What the function Get answers for a hosted file, where the host knows it. False: it doesn't.
   virtual bool GetHostValue(DBFileUser const& /*fileUser*/, std::uint16_t /*selector*/,

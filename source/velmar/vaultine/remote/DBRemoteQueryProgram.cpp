@@ -129,7 +129,8 @@ private:
 
 struct Edited {
   bool hasCatalogs = false;
-  bool hasOthers = false;  // instructions that may have to wait for somebody, or edits of other files
+  bool hasOthers = false;    // instructions that may have to wait for somebody, or edits of other files
+  bool isElsewhere = false;  // changes what belongs to another file, which he asks for by his login there
   bool hasSearches = false;
   bool hasAccounts = false;
   bool hasFolders = false;
@@ -175,6 +176,9 @@ Edited FindEdited(HBPosition const& program, std::int32_t ownFile) {
     std::int32_t file = 0;
     instruction.GetSwapped(KFileId, file);
     edited.hasOthers = edited.hasOthers || !isEdit || file != ownFile;
+    bool const isChange =
+        opcode == DBQueryProgram::kTruncateTableOp || opcode == DBQueryProgram::kGenerateMemberKeyOp;
+    edited.isElsewhere = edited.isElsewhere || (isChange && file != ownFile);
     if (opcode == DBQueryProgram::kDeleteTableOp) {
       instruction.Get(KSrc, first);
       if (first.IsValidSerialKey() && IsBaseTableKey(first)) edited.deleted.insert(HBSerialKey<5>(first));
@@ -308,6 +312,7 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
   WorkForGuest const work(guest, edited.hasCatalogs);
   guest.GetSession().SetSummariesEnabled(true);  // he may have stopped some of the last one
   FollowTables(guest, program);
+  if (edited.isElsewhere) return kErrorAccessDenied;
   GuestContainers::Holds pictures;
   DBError error;
   if (edited.hasCatalogs) error = guest.GetContainers().TakeReferences(program, pictures);

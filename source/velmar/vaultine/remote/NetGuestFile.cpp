@@ -235,6 +235,7 @@ public:
   explicit Session(NetGuestFile& guest) : mGuest(guest) {
     SetSessionName(guest.mName);
     SetOfEngine();
+    SetForGuest();
   }
   // What to answer when the login asks its user: only with a new password there is more to say than at first.
   void SetAnswer(DBAuthenticationInfo const& credentials, unistring const& newPassword) {

@@ -81,6 +81,16 @@ bool Sharing::AllowsInsecureFullAccess(DBFile const* file) const {
   return !host || host->IsInsecureFullAccessAllowed(file);
 }
 
+bool Sharing::AllowsAutoLogin(DBFile const* file) const {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  return !host || host->IsAutoLoginAllowed(file);
+}
+
+bool Sharing::AllowsGuestAccount(DBFile const* file) const {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  return !host || host->IsGuestAccountAllowed(file);
+}
+
 bool Sharing::GetHostValue(DBFileUser const& fileUser, std::uint16_t selector, DBData& value) const {
   RCConnection const* const host = fileUser.GetMainFile()->GetConnection();
   if (!host) return false;

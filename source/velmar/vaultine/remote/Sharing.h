@@ -20,6 +20,8 @@ public:
   void NoteOpening(unistring const& fileName, DBError const& error) override;
   unistring GetHostName() const override;
   bool AllowsInsecureFullAccess(DBFile const* file) const override;
+  bool AllowsAutoLogin(DBFile const* file) const override;
+  bool AllowsGuestAccount(DBFile const* file) const override;
   bool GetHostValue(DBFileUser const& fileUser, std::uint16_t selector, DBData& value) const override;
 };
 

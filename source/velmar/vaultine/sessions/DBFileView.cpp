@@ -35,6 +35,7 @@ DBFileView::DBFileView(DBFileUser const& user) {
   DBAuthenticationInfo elsewhere;   // other files admit him as they admit the user
   elsewhere.SetPrivilegeExtension(user.GetSession().GetUserAuthenticationInfo().GetPrivilegeExtension());
   mSession.SetUserAuthenticationInfo(elsewhere);
+  mSession.mIsForGuest = user.GetSession().mIsForGuest;
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*user.GetMainFile(), error);
   if (!tempFile) return;

@@ -13,6 +13,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
+#include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/sessions/LoginAttempts.h"
@@ -172,14 +173,28 @@ static bool MayHearPasswords(DBFileUser const& fileUser, DBFileUser const* paren
                 : (fileUser.GetMainFile()->GetOpeningFlag() & kIsAnybodys) == 0;
 }
 
+// Whoever has come by the login that a file keeps for everybody may know no password at all.
+static bool HasUsualLogin(DBFileUser const& user) {
+  DBUserAccountCatalog const& accounts = user.GetUserAccountCatalog();
+  DBAuthenticationInfo const& login = user.GetAuthenticationInfo();
+  return !login.GetPassword().empty() && DBSharing::Get().AllowsAutoLogin(user.GetMainFile()) &&
+         login.GetUserNameW().CaseInsensitiveEqual(accounts.GetDocumentDefaultUserName()) &&
+         login.GetPassword() == accounts.GetDocumentDefaultPassword();
+}
+
 // Without asking anybody: with the credentials that were given, or the session's; else with the parent's, and
 // with those that the file itself names. The session's are nothing to whoever has taken its user's place in the parent.
 DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
                          DBAuthenticationInfo const& credentials, HBAbstractKey& account,
                          MutexHolder<LongWaitMutex>& opening) {
+  // A guest's own file may refer to one that he asks for in vain: the program that keeps him out there does so here, too.
+  bool const asksProgram = mIsForGuest && !fileUser.GetHost();
   auto const attempt = [&](DBAuthenticationInfo with, bool isGiven) {
     if (!isGiven && with.GetType() == DBAuthenticationInfo::kDefaultAdministrator)
       return DBError(kErrorWrongAccount);  // no file and no parent speaks for the host
+    if (!isGiven && asksProgram && with.GetType() == DBAuthenticationInfo::kGuest &&
+        !DBSharing::Get().AllowsGuestAccount(fileUser.GetMainFile()))
+      return DBError(kErrorAccountInactive);
     DBError const error = LoginFileUser(fileUser, with, account, nullptr);
     if (error == 0) {
       fileUser.mCredentials = with;
@@ -200,7 +215,12 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
       error = attempt(mCredentials,
                       true);  // who has a login is asked for another one, and becomes nobody else unasked
   } else if (isSilent && !overrides && !OverrideDefaultAuthentication()) {
-    if (parent && mayHear) {
+    auto const isForAll = [&] {
+      DBFile const& file = *fileUser.GetMainFile();
+      return asksProgram ? DBSharing::Get().AllowsAutoLogin(&file)
+                         : !file.HasHostOptions(DBFile::kForbidsAutoLogin);
+    };
+    if (parent && mayHear && (!asksProgram || isForAll() || !HasUsualLogin(*parent))) {
       DBAuthenticationInfo parents = parent->GetAuthenticationInfo();
       error = attempt(parents, false);
       // He may have changed it in both files since he came.
@@ -214,9 +234,7 @@ DBError DBSession::Login(DBFileUser& fileUser, DBFileUser const* parent,
       DBAuthenticationInfo usual(accounts.GetDocumentDefaultUserName(),
                                  accounts.GetDocumentDefaultPassword());
       usual.SetPrivilegeExtension(mCredentials.GetPrivilegeExtension());
-      if (usual.GetType() != DBAuthenticationInfo::kNone &&
-          !fileUser.GetMainFile()->HasHostOptions(DBFile::kForbidsAutoLogin))
-        error = attempt(usual, false);
+      if (usual.GetType() != DBAuthenticationInfo::kNone && isForAll()) error = attempt(usual, false);
     }
   }
   if (error == 0 || error == kErrorTooManyGuests) return error;
