@@ -1157,6 +1157,26 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedNeedNoVerification) {
             0);
 }
 
+// What was closed before is older than what the log and the flushes have added. The root of a large file seldom changes.
+TEST_F(TranLogThreadsTest, AFileThatTheLogBringsForwardNeedsNoVerification) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t number : {7u, 8u}) {
+                root.Put(Key(1, number), &kAccounts, sizeof kAccounts);
+                if (HardenChanges(file) != 0 || file.Flush() != 0) return 4;
+              }
+              ::_exit(42);
+            }),
+            42);
+  EXPECT_EQ(RunInChild([](HBFile& file) {
+              file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+              return file.Open(File::kPermissionReadWrite).GetCode();
+            }),
+            0);
+}
+
 // What a failed flush may have lost of the journal is written once more.
 TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

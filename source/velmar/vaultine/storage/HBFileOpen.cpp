@@ -260,10 +260,11 @@ bool HBFile::LacksPages() {
   if (!root) return true;
   std::uint32_t const last = root->GetPage().GetNextPage();
   cache.UnpinPage(999, root);
-  unsigned char closedAt[8];
-  if (last >= pages || !ReadWhole(*this, closedAt, sizeof closedAt, HBFileHeader::kSCNAt)) return true;
+  unsigned char closed[10];  // the mark, and behind it the change
+  if (last >= pages || !ReadWhole(*this, closed, sizeof closed, HBFileHeader::kCleanCloseAt)) return true;
+  if (closed[0] != HBFileHeader::kClean) return false;  // the log has brought it forward since
   auto const isNewer = [&](std::uint32_t page) {
-    return HFlushJournal::FindNewestChange(*this, page, page + 1) > GetBig64(closedAt);
+    return HFlushJournal::FindNewestChange(*this, page, page + 1) > GetBig64(closed + 2);
   };
   return !isNewer(1) && (isNewer(last) || (last != pages - 1 && isNewer(pages - 1)));
 }
