@@ -518,6 +518,22 @@ TEST(HBCompactTest, AMirrorIsNoFileBeforeItsEnd) {
   EXPECT_EQ(HBFile(mirror.GetPath()).Open(File::kPermissionReadWrite), 0);
 }
 
+// Its last page is stamped by the first flush after a rest, which may be the one that ends the copy.
+TEST(HBCompactTest, MirrorsOfFilesThatBeginToChangeNeedNoVerification) {
+  TreeFile file;
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  FillAndDeleteNineTenths(file.Get());
+  HBFile mirror(file.GetPath("mirror.jkd12"));
+  ASSERT_NO_FATAL_FAILURE(BeginMirror(file, mirror));
+  ASSERT_EQ(file->PrepareForHibernation(), 0);
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "later", 5);
+  HBEngine::sEngine->EndMirroring();
+  ASSERT_EQ(mirror.Close(), 0);
+  HBFile copy(mirror.GetPath());
+  copy.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+  EXPECT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+}
+
 TEST(HBCompactTest, PausedFilesCanBeCopied) {
   TreeFile file;
   FillAndDeleteNineTenths(file.Get());

@@ -264,6 +264,7 @@ void CompleteMirror(HBFile& source, HBFile& mirror, bool isLast) {
       },
       [&](Error error) {
         std::uint32_t pages = 0;
+        scn = std::max(scn, source.GetFlushSCNMax());  // the flush itself may have changed the last page
         if (error == 0) error = source.GetPagedEOF(pages, HPage::kBlockSize);
         // On a nearly full disk new pages take their room at once.
         pages = std::min(pages, length);
