@@ -16,6 +16,7 @@
 #include "support/WatchedCall.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -132,6 +133,41 @@ TEST(HBTreeThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {
   }
   EXPECT_EQ(reading.get(), kValues);
   EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+// A change that fills the cache needs its room at once, though a flush on the same disk takes long.
+TEST(HBTreeThreadsTest, NobodySeeksAgainAndAgainWhatASlowDiskHasLeft) {
+  struct Disk : FileWatcher {
+    Disk() { sWatcher = this; }
+    ~Disk() override {
+      isBack = true;
+      WatchedCall::EndWatch();
+    }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      while (operation == kFlush && !isBack) ::usleep(100);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::atomic<bool> isBack{false};
+  };
+  constexpr int kValues = 6000;  // twice the cache
+  std::string const text(1000, 'x');
+  TreeFile file;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HBPosition root(file.Get(), KNull);
+  root.Put(HBInt32Key(0), "first", 5);
+  ASSERT_EQ(file->Flush(), 0);
+  HBFile other(file.GetPath("other.jkd12"));
+  ASSERT_EQ(other.CreateOpen(), 0);
+  Disk disk;
+  HBPosition(&other, KNull).Put(HBInt32Key(0), "first", 5);
+  ASSERT_TRUE(WaitFor([&] { return cache.IsSlow(*file); }));
+  cache.SetFlushDelay(1000);  // nobody looks at the disks again
+  HBWholeChange change(file.Get());
+  for (int i = 1; i <= kValues; ++i) root.Put(HBInt32Key(i), text.data(), 1000);
+  EXPECT_FALSE(cache.IsSlow(*file));
+  disk.isBack = true;
+  EXPECT_EQ(change.End(), 0);
 }
 
 // All in one list: every number is handed out once, and readers meet whole values.

@@ -390,7 +390,10 @@ HFrame* HCacheMgr::FindFrame() {
   for (;;) {
     std::uint32_t const count = mFramesInUse.load(std::memory_order_acquire);
     HFrame& frame = Frame(mSweepHand.fetch_add(1, std::memory_order_relaxed) % count);
-    if (++tried % (count * 3) == 0) std::this_thread::yield();
+    if (++tried % (count * 3) == 0) {
+      mSlowDisk = kNoDisk;  // there are no others, and until the next tick nobody seeks them in vain
+      std::this_thread::yield();
+    }
     if (frame.mPins.load(std::memory_order_relaxed) != 0) continue;
     if (frame.mUsed.load(std::memory_order_relaxed) && !frame.IsFreeFrame()) {
       frame.mUsed.store(false, std::memory_order_relaxed);

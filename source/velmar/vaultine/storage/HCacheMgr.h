@@ -287,8 +287,9 @@ private:
   std::atomic<std::uint32_t> mDamagedReads{0};
   std::atomic<std::uint64_t> mFlushCount{0};
   std::atomic<std::uint32_t> mFlushDelay{0};
-  std::atomic<std::uint64_t> mSlowDisk{~0ull};  // whose flush has taken more than a second by now
-  std::atomic<int> mLeftAtExit{0};              // disks, and the one who looks for them
+  static constexpr std::uint64_t kNoDisk = ~0ull;
+  std::atomic<std::uint64_t> mSlowDisk{kNoDisk};  // whose flush has taken more than a second by now
+  std::atomic<int> mLeftAtExit{0};                // disks, and the one who looks for them
   std::atomic<bool> mGatherStats{false};
   std::atomic<std::uint64_t> mHits{0};
   std::atomic<std::uint64_t> mMisses{0};

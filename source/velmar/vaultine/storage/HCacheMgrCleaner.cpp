@@ -92,7 +92,7 @@ protected:
 
 private:
   void ShareOut(int task) {
-    std::uint64_t slow = ~0ull;
+    std::uint64_t slow = kNoDisk;
     std::set<std::uint64_t> disks;
     {
       SharingLockHolder const lock(sFlushLock, SharingLockHolder::kShared);
