@@ -534,9 +534,10 @@ TEST_F(GuestRightsTest, OnlyHostsSayWhereAFileIs) {
   DBFileUser::EncodeStandbySettings({u"127.0.0.3"}, package.text1);
   package.text2 = u"Please";
   std::string expected;
-  for (std::uint32_t const code : {48u, 96u, 112u}) {
+  HBKey<5> const place("\x90\x01", 2);  // as long as a number, which messages with flags have there
+  for (std::uint32_t const code : {48u, 96u, 112u, 0x140u, 0x160u}) {
     for (std::uint32_t const said : {code, 64u})
-      ASSERT_EQ(DBLockMgr::Get().Notify(*eve.file, KNull, said, DBMesgAddr::sNoAddress, package), 0);
+      ASSERT_EQ(DBLockMgr::Get().Notify(*eve.file, place, said, DBMesgAddr::sNoAddress, package), 0);
     expected += "64 Please\n";
     for (Tick const start = Tick::CurrentTick();
          heard.size() < expected.size() && start.DiffCurrentSecs() < 60;) {
@@ -546,6 +547,23 @@ TEST_F(GuestRightsTest, OnlyHostsSayWhereAFileIs) {
     EXPECT_EQ(heard, expected);
   }
   EXPECT_EQ(local->GetStandbyAddress(), u"");
+}
+
+// The found sets of others would be empty.
+TEST_F(GuestRightsTest, OnlyHostsSayThatATableIsEmpty) {
+  Guest ann(path, u"Ann", u"rose");
+  ASSERT_EQ(ann.error, 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
+  found->IncludeAll(false);
+  HBKey<30> records(orders);
+  records.Append(KItems);
+  for (std::uint32_t const code : {0x401u, 0x501u}) {
+    DBLock lock(DBLockUser(*ann.file, 7), DBLock::MakePath(*ann.file, records), kDBLockIW);
+    ASSERT_EQ(lock.Lock(0), 0);
+    EXPECT_EQ(lock.Unlock(code), 0);
+    session.ProcessNotifications();
+    EXPECT_EQ(found->GetRowCount(), 2);
+  }
 }
 
 // Also what their maker may not change there, or not even see.

@@ -177,6 +177,9 @@ TEST_F(DBNotificationsTest, WhoHoldsARecordHearsWhoWantsIt) {
   EXPECT_EQ(locks.NotifyOfConflict(conflict.GetLock(), 16, {}), 0);
   anna.ProcessMessages();
   EXPECT_EQ(Heard(), "") << "she has let it go";
+  EXPECT_EQ(locks.Notify(*file, HBKey<5>("\x90\x01", 2), 0x110, DBMesgAddr::sNoAddress, {}), 0);
+  anna.ProcessMessages();
+  EXPECT_EQ(Heard().substr(0, 3), "16 ") << "flags make it nothing else";
   EXPECT_EQ(locks.Notify(*file, KNull, 96, DBMesgAddr::sNoAddress, {}), 0);
   anna.ProcessMessages();
   EXPECT_EQ(Heard(), "96 closed\n");

@@ -166,12 +166,14 @@ protected:
     Pop(package.text1);
     return code;
   }
-  // Guests tell of changes, and ask others to let something go. That a file is closed, or which machine stands by for its own,
-  // nobody says but a host.
+  // Guests tell of changes, and ask others to let something go. That a file is closed, which machine stands by for its own, or that records
+  // are gone, nobody says but a host.
   static bool MayTell(std::uint32_t code) noexcept {
     constexpr std::uint32_t kType = 0xFF;
     constexpr std::uint32_t kStandby = 48;
-    return (code & kType) < DBNotifications::kFirstDisconnection && (code & kType) != kStandby;
+    if ((code & kType) < DBNotifications::kFirstMessage)
+      return (code & kType) != DBNotifications::kRecord || (code & DBNotifications::kDeleted) == 0;
+    return code < DBNotifications::kFirstDisconnection && code != kStandby;
   }
   // Whoever asks how often the record has changed knows that it was there, and hears from that when it is gone.
   DBError CheckRight(std::int32_t file, std::uint16_t type, HBAbstractKey const& key, bool isKnown) const {

@@ -204,7 +204,7 @@ bool DBNotifications::Deliver(DBMesg& message) {
   std::shared_ptr<DBFileUser> const found = mSession.GetFileUserRefFromID(message.GetFileId());
   if (!found && message.GetFileId() != 0) return false;
   DBFileUser& fileUser = found ? *found : mSession.GetNullFileUser();
-  std::uint32_t const code = message.AttnCode();
+  std::uint32_t const code = message.AttnCode() & kTypeMask;
   if (code % kFirstMessage != 0) return false;
   DBNotifyPkg package;
   message.Reset();
