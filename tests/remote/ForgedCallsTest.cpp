@@ -419,6 +419,8 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
   value.Append(HBSerialKey<5>(1));
   HBKey<255> accounts(KUserAccounts);
   accounts.Append(KIndex);
+  HBKey<255> records(orders);
+  records.Append(KItems);
   struct Lock {
     HBKey<255> place;
     DBLockType type;
@@ -433,9 +435,10 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
     EXPECT_EQ(others.Lock(0) != 0, each.lasts);
     static_cast<void>(others.Unlock(0));
   };
-  for (Lock const& each : {Lock{order, kDBLockX, false}, Lock{order, kDBLockIW, false},
-                           Lock{value, kDBLockW, false}, Lock{below(orders, KIndex, KEnd), kDBLockX, false},
-                           Lock{accounts, kDBLockX, false}, Lock{order, kDBLockW, true}})
+  for (Lock const& each :
+       {Lock{order, kDBLockX, false}, Lock{order, kDBLockIW, false}, Lock{value, kDBLockW, false},
+        Lock{below(orders, KIndex, KEnd), kDBLockX, false}, Lock{accounts, kDBLockX, false},
+        Lock{records, kDBLockIX, false}, Lock{records, kDBLockIW, true}, Lock{order, kDBLockW, true}})
     test(each);
 
   // With full access he may take his time for all but what he only reads.
@@ -443,8 +446,6 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
   ASSERT_EQ(account.Open(), 0);
   account.SetPrivilegesKey(DBPrivileges::KFullAccess());
   ASSERT_EQ(account.Commit(), 0);
-  HBKey<255> records(orders);
-  records.Append(KItems);
   DBLock commit(DBLockUser(*file, 8), DBLock::MakePath(*file, records), kDBLockIX);
   EXPECT_EQ(lock(records, kDBLockR), 0);
   EXPECT_EQ(commit.Lock(0), kErrorLockConflict);

@@ -111,7 +111,7 @@ bool IsGuestLockShort(DBFileUser const& login, DBLockType type, HBAbstractKey co
   if ((*own).HasGlobalAccess()) return isOfAllRecords && type == kDBLockR;
   if (IsGuestReading(type) || depth < 2) return true;
   if (!IsBaseTableKey(key)) return !(parent == KItems);  // a catalog's own lists change with each member
-  if (depth == 2) return !(isOfAllRecords && (type == kDBLockIW || type == kDBLockIX));
+  if (depth == 2) return !(isOfAllRecords && type == kDBLockIW);
   return !(depth == 3 && parent == KItems && type == kDBLockW);
 }
 
