@@ -7,6 +7,8 @@
 #include "NetHostSession.h"
 #include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
+#include "support/Clock.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -347,6 +349,17 @@ TEST_F(ForgedCallsTest, LockLittleForLittleRights) {
   guests.front()->EndShortLocks(0);
   EXPECT_EQ(commit.Lock(0), 0);
   EXPECT_EQ(commit.Unlock(0), 0);
+  EXPECT_EQ(lock(below(orders, KItems), kDBLockR), kErrorLockConflict) << "now it is the turn of others";
+  guests.front()->EndShortLocks(0);
+
+  // Also when he asks for it again and again.
+  ASSERT_EQ(lock(below(orders, KItems), kDBLockR), 0);
+  Tick const first = Tick::CurrentTick();
+  Thread::Sleep(20);
+  ASSERT_EQ(lock(below(orders, KItems), kDBLockR), 0);
+  guests.front()->EndShortLocks(first.DiffCurrentmSecs());
+  EXPECT_EQ(commit.Lock(0), 0);
+  EXPECT_EQ(commit.Unlock(0), 0);
 
   // Who asks twice for news of a place hears it once.
   DBLock* notices[2] = {};
@@ -434,6 +447,7 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
     guests.front()->EndShortLocks(0);
     EXPECT_EQ(others.Lock(0) != 0, each.lasts);
     static_cast<void>(others.Unlock(0));
+    guests.front()->EndShortLocks(0);  // then he may have the next one there
   };
   for (Lock const& each :
        {Lock{order, kDBLockX, false}, Lock{order, kDBLockIW, false}, Lock{value, kDBLockW, false},

@@ -3,6 +3,7 @@
 #include <functional>
 #include <list>
 #include <mutex>
+#include <optional>
 
 #include "DBNotifications.h"
 #include "DBSession.h"
@@ -229,8 +230,10 @@ protected:
                        std::uint32_t timeout, std::function<DBError(std::uint32_t)> const& lock) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
     bool const isShort = guest && IsGuestLockShort(guest->GetFileUser(), type, path->GetKey());
+    std::optional<Tick> const since = isShort ? guest->FindShortLock(path) : Tick();
+    if (!since) return kErrorLockConflict;
     DBError const error = lock(isShort ? 0 : timeout);
-    if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path);
+    if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path, *since);
     DropIfGone(path->GetHostFileId(), transaction);
     return error;
   }

@@ -338,22 +338,48 @@ void NetGuestFile::Tell(std::uint32_t code, unistring const& text1, unistring co
   RCNetworkStack::Announce();
 }
 
-void NetGuestFile::NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) {
-  std::lock_guard const lock(mShortLocksMutex);
-  mShortLocks.push_back({type, user, path, Tick::CurrentTick()});
+bool NetGuestFile::ShortLock::IsHeld() const {
+  return DBLockMgr::Get().FindLock(user, path, type) != kDBLockNone;
 }
 
-void NetGuestFile::EndShortLocks(std::uint32_t seconds) {
+std::optional<Tick> NetGuestFile::FindShortLock(DBLockPathPtr const& path) {
+  std::lock_guard const lock(mShortLocksMutex);
+  for (auto known = mShortLocks.begin(); known != mShortLocks.end();) {
+    if (!(*known->path == *path)) {
+      ++known;
+    } else if (known->hasEnded) {
+      return std::nullopt;
+    } else if (known->IsHeld()) {
+      return known->since;
+    } else {
+      known = mShortLocks.erase(known);
+    }
+  }
+  return Tick::CurrentTick();
+}
+
+void NetGuestFile::NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
+                                 Tick since) {
+  std::lock_guard const lock(mShortLocksMutex);
+  mShortLocks.push_back({type, user, path, since});
+}
+
+void NetGuestFile::EndShortLocks(std::uint32_t milliseconds) {
   std::vector<ShortLock> ended;
   {
     std::lock_guard const lock(mShortLocksMutex);
-    auto const first = std::find_if(mShortLocks.begin(), mShortLocks.end(), [&](ShortLock const& held) {
-      return held.since.DiffCurrentSecs() < seconds;
+    Tick const now = Tick::CurrentTick();
+    auto const isLong = [&](ShortLock const& known) { return now.DiffmSecs(known.since) >= milliseconds; };
+    std::erase_if(mShortLocks, [&](ShortLock const& known) {
+      return known.hasEnded || (isLong(known) && !known.IsHeld());
     });
-    std::move(mShortLocks.begin(), first, std::back_inserter(ended));
-    mShortLocks.erase(mShortLocks.begin(), first);
+    for (ShortLock& held : mShortLocks) {
+      if (!isLong(held)) continue;
+      held.hasEnded = true;
+      ended.push_back(held);
+    }
   }
-  for (ShortLock const& held : ended)  // most have been given back
+  for (ShortLock const& held : ended)
     static_cast<void>(DBLockMgr::Get().LocalUnlock(held.user, held.path, held.type, nullptr));
 }
 

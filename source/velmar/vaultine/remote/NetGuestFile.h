@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <compare>
+#include <list>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -133,9 +134,12 @@ public:
     std::optional<DBFileView> mBeside;
   };
 
-  // A lock for which others wait, as commits do while he reads records as one: it ends when it has lasted too long.
-  void NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path);
-  void EndShortLocks(std::uint32_t seconds = 10);  // is called once a second
+  // A lock for which others wait, as commits do while he reads records as one: it ends when it has lasted too long, with all that he has
+  // got at its place since then. Until the next look he gets none there, and others have their turn.
+  // Since when he has had some at a place without a break; none: he gets no more there now.
+  std::optional<Tick> FindShortLock(DBLockPathPtr const& path);
+  void NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, Tick since);
+  void EndShortLocks(std::uint32_t milliseconds = 10'000);  // is called once a second
 
   // The serial numbers that he has taken stay taken, also when this process is killed while he still fills in their records. One
   // who takes very many waits for the disk now and then: he commits them soon.
@@ -170,13 +174,15 @@ private:
   GuestContainers mContainers{*this};
   GivenRows mGivenRows;
   struct ShortLock {
+    bool IsHeld() const;  // most have been given back
     DBLockType type;
     DBLockUser user;
     DBLockPathPtr path;
     Tick since;
+    bool hasEnded = false;
   };
   std::mutex mShortLocksMutex;
-  std::vector<ShortLock> mShortLocks;
+  std::list<ShortLock> mShortLocks;
   GuestMoments mMoments;
   std::atomic<Tick> mNumbersKept{Tick()};
   std::atomic<std::uint32_t> mNumbersAtOnce{0};
