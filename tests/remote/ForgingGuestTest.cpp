@@ -1,4 +1,7 @@
+#include <atomic>
+#include <chrono>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include "../records/TempTable.h"
@@ -8,6 +11,7 @@
 #include "DBQueryProgram.h"
 #include "Desk.h"
 #include "GuestPictures.h"
+#include "Liar.h"
 #include "NetHostSession.h"
 #include "support/Digits.h"
 #include "vaultine/locks/DBLock.h"
@@ -17,6 +21,7 @@
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
+#include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCUpload.h"
@@ -549,6 +554,70 @@ TEST_F(ForgingGuestTest, NamesInAnyLength) {
   EXPECT_NE(changes.Commit(), 0);
   EXPECT_GT(OddVariables::asked, 0);
   RCNetworkStack::Get().Register<RCDownloadFromTemp>(93, "Download From Temp File");
+}
+
+// His host asks for what formulas want of his process, and he doesn't answer.
+TEST_F(ForgingGuestTest, KeepsNobodyWaitingWhileHisCommitWaitsForHim) {
+  AddFields({{u"Id", kDataNumber, 0, DBField::kUnique}, {u"Most", kDataNumber, DBField::kGlobal}});
+  auto const add = [&](DBFileUser& by, int id) {
+    DBTransaction transaction;
+    DBRecordCursor order(by, orders);
+    DBError error = order.Create(transaction);
+    if (error == 0) error = Put(order, transaction, u"Id", ToDigits(id));
+    if (error == 0) error = Put(order, transaction, u"Price", u"1");
+    return error == 0 ? transaction.Commit().GetCode() : error.GetCode();
+  };
+  std::atomic<bool> isAsked{false};
+  std::atomic<bool> answers{false};
+  std::atomic<bool> hasAnswered{false};
+  auto const hesitate = [&](RCTransaction&) {
+    isAsked = true;
+    answers.wait(false);
+    hasAnswered = true;
+  };
+  auto const addMeanwhile = [&](int id) {
+    isAsked = answers = hasAnswered = false;
+    Liar::Tell<RCDownloadFromTemp>(93, hesitate);
+    Liar::Tell<RCHostTimeStamp>(82, hesitate);
+    std::future<int> hers = std::async(std::launch::async, [&, id] { return add(*remote, id); });
+    while (!isAsked && hers.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+    }
+    EXPECT_TRUE(isAsked);
+    return hers;
+  };
+  auto const answer = [&] {
+    answers = true;
+    answers.notify_all();
+    while (isAsked && !hasAnswered) std::this_thread::yield();
+  };
+  int id = 0;
+  for (char16_t const* const formula :
+       {u"IsEmpty ( $$Limit )", u"IsEmpty ( Most )", u"Get ( CurrentDate ) > 0"}) {
+    SCOPED_TRACE(unistring(formula).ToUTF8());
+    CheckBy(u"Price", formula);
+    eve.ProcessNotifications();
+    std::future<int> hers = addMeanwhile(id += 10);
+    EXPECT_EQ(add(*file, id + 1), 0);
+    DBLock copy(DBLockUser(*file, 0), DBLock::MakePath(*file, KNull), kDBLockR);
+    EXPECT_EQ(copy.Lock(0), 0);
+    EXPECT_EQ(copy.Unlock(0), 0);
+    EXPECT_EQ(add(*file, id), 0);
+    answer();
+    EXPECT_EQ(hers.get(), kErrorNotUnique) << "somebody else has it by now";
+    Liar::TellTruth();
+    EXPECT_EQ(add(*remote, id + 2), 0);
+  }
+
+  // Nor whoever wants to close the file.
+  CheckBy(u"Price", u"IsEmpty ( $$Limit )");
+  eve.ProcessNotifications();
+  std::future<int> hers = addMeanwhile(1000);
+  std::uint32_t const usual = RCNetworkStack::GetPatience().answer.exchange(100);
+  DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front()->Detach();
+  RCNetworkStack::GetPatience().answer = usual;
+  EXPECT_NE(hers.get(), 0);
+  answer();
+  Liar::TellTruth();
 }
 
 // Only what is his own, or what he may see.

@@ -15,6 +15,7 @@
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/CommitChecks.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
@@ -472,8 +473,11 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   if (error == 0) error = Calculate();
   if (error != 0) return error;
   for (auto const& file : mFiles) file->fileUser->FollowSchema();
-  // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
-  if (!terms.handler) error = File::LockOutCopiesOfAll(*this);
+  CommitChecks const checks([&] {
+    uniqueValues.Release();
+    for (auto const& file : mFiles) file->AllowCopies(*this);
+    terms.mustRepeat = true;
+  });
   // Whoever hears of what is entered may change others each time.
   std::uint64_t changes = 0;
   for (int attempt = 0;
@@ -561,6 +565,10 @@ DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValue
   do {
     bool const checksAll = std::exchange(terms.mustRepeat, false);
     if (checksAll) uniqueValues.BeginAgain();
+    // Before any lock that others wait for only a while. But no copy waits for the answers of a person.
+    if (checksAll && !areEntered && !terms.handler) {
+      if (DBError const error = File::LockOutCopiesOfAll(*this); error != 0) return error;
+    }
     changes = CountChanges();
     for (auto const& file : mFiles) {
       if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
@@ -593,7 +601,8 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       held.isChecked = true;  // until somebody changes it, as its own check may do
       DBError const error = transaction.ValidateRow(cursor, fields, uniqueValues, terms);
       if (transaction.mIsGivenUp) return kErrorCancelled;
-      DBHeldRow* const failed = table.Find(held.row);  // null: whoever was asked has given it up
+      if (terms.mustRepeat && !terms.handler) return 0;  // it has let others go on: see CommitChecks
+      DBHeldRow* const failed = table.Find(held.row);    // null: whoever was asked has given it up
       if (error == 0 && failed) continue;
       // Nobody knows whether the others fail, either.
       if (DBError const loss = GetLoss(*table.proxy, error); loss != 0) return loss;

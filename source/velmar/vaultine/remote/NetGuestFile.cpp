@@ -22,12 +22,28 @@
 #include "vaultine/files/PlatformNumber.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/records/CommitChecks.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
+
+// While formulas want something of his process, which answers when it likes, or never.
+class NetGuestFile::Question {
+public:
+  explicit Question(NetGuestFile& guest) : mGuest(guest) {
+    CommitChecks::LetGoOfAll();
+    mGuest.mAskedSince = Tick::CurrentTick();
+  }
+  ~Question() { mGuest.mAskedSince = Tick(); }
+  Question(Question const&) = delete;
+  Question& operator=(Question const&) = delete;
+
+private:
+  NetGuestFile& mGuest;
+};
 
 // --- His file user -----------------------------------------------------------------------------------------
 
@@ -50,13 +66,15 @@ public:
     if (mGlobals.exchange(false)) DBFileUser::GetGlobalVars().ClearVariables();
     if (mScoped.exchange(false)) DBFileUser::GetScopedVars().ClearVariables();
     mGlobalFields.clear();
+    mHasToldTheTime = false;
   }
 
 private:
   DBVarMap& Ask(std::atomic<bool>& isThere, DBVarMap& variables, bool areGlobal) const {
-    if (!isThere.exchange(true))
-      RCDownloadFromTemp(mGuest.mConnection, mGuest.mId.session, mGuest.mId.file)
-          .Call(areGlobal, *this, variables);
+    if (isThere.exchange(true)) return variables;
+    Question const question(mGuest);
+    RCDownloadFromTemp(mGuest.mConnection, mGuest.mId.session, mGuest.mId.file)
+        .Call(areGlobal, *this, variables);
     return variables;
   }
 
@@ -72,11 +90,19 @@ private:
   void SendToGuest(std::uint32_t code, DBNotifyPkg const& package) const {
     if (mGuest.mFileUser.get() == this) mGuest.Tell(code, package.text1, package.text2, package.value);
   }
-  DateTime AskTheTime() const { return RCHostTimeStamp(*mGuest.mId.connection, mGuest.mId.session).Call(); }
+  // A commit that takes longer than his answer counts would begin anew for ever.
+  DateTime AskTheTime() const {
+    RCHostTimeStamp call(*mGuest.mId.connection, mGuest.mId.session);
+    if (call.IsKnown() || (mHasToldTheTime.exchange(true) && CommitChecks::AreUnderWay()))
+      return call.Guess();
+    Question const question(mGuest);
+    return call.Call();
+  }
 
   NetGuestFile& mGuest;
   mutable std::atomic<bool> mGlobals{false};
   mutable std::atomic<bool> mScoped{false};
+  mutable std::atomic<bool> mHasToldTheTime{false};  // since his turn has begun
   // For who has his turn, by their tables. Null: as the file has it.
   struct GlobalFields {
     explicit GlobalFields(HBFile* file) : own(file) {}
@@ -104,8 +130,10 @@ DBError NetGuestFile::FileUser::OnDataRequest(DBCursor const& cursor, DBField co
   HBSerialKey<5> const table(field.GetBaseTableKey());
   auto const [fields, isNew] = mGlobalFields.try_emplace(table, GetTempFile());
   GlobalFields& known = fields->second;
-  if (isNew)
+  if (isNew) {
+    Question const question(mGuest);
     RCDownloadFromTemp(mGuest.mConnection, mGuest.mId.session, mGuest.mId.file).Call(table, known.own);
+  }
   HBKey<10> key;
   DBFieldSpec(table, field.GetKey(), repetition).GetFieldRepetitionKey(key);
   auto const [found, isUnknown] = known.values.try_emplace(key);  // a formula may ask for its own result
@@ -308,9 +336,15 @@ DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring
 }
 
 void NetGuestFile::Detach() {
+  constexpr std::uint32_t kPause = 5;  // milliseconds
   mIsLeaving = true;
   {
-    std::lock_guard const turn(mTurn);
+    std::unique_lock turn(mTurn, std::defer_lock);
+    for (; !turn.try_lock(); Thread::Sleep(kPause)) {
+      Tick const asked = mAskedSince;
+      if (!asked.IsNever() && asked.DiffCurrentmSecs() >= RCNetworkStack::GetPatience().answer)
+        mConnection->GiveUp();  // else nobody could close the file
+    }
     if (!mIsActive.exchange(false)) return;
   }
   DBLockMgr::Get().LocalKillAllLocks({mId.session, 0, mId.connection, true}, mId.file, true);

@@ -156,6 +156,7 @@ public:
 private:
   class Session;
   class FileUser;
+  class Question;
 
   NetGuestId const mId;
   static inline std::atomic<std::uint64_t> sLastNumber{0};
@@ -167,6 +168,7 @@ private:
   std::atomic<std::thread::id> mWorker{};  // reads global fields as the guest has them
   std::atomic<bool> mIsActive{false};
   std::atomic<bool> mIsLeaving{false};
+  std::atomic<Tick> mAskedSince{Tick()};  // never: nobody waits for an answer of his
   std::unique_ptr<Session> const mSession;
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
   std::shared_ptr<GuestNews> mNews;

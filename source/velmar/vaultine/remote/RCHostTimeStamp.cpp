@@ -9,22 +9,27 @@
 
 namespace Velmar {
 
-DateTime RCHostTimeStamp::Call() {
-  RCConnection& connection = GetConnection();
-  DateTime time = DateTime::Now();
-  FixPt const now = time.GetSecondsSinceEpoch();
-  FixPt const last = connection.GetLastLocalTimestamp();
+bool RCHostTimeStamp::IsKnown() const {
+  FixPt const now = DateTime::Now().GetSecondsSinceEpoch();
+  FixPt const last = GetConnection().GetLastLocalTimestamp();
   FixPt const minute(60);
-  bool const isRecent = now - last < minute && last - now < minute;
+  return now - last < minute && last - now < minute;
+}
+
+DateTime RCHostTimeStamp::Guess() const {
+  DateTime time = DateTime::Now();
+  time.SetSecondsSinceEpoch(time.GetSecondsSinceEpoch() + GetConnection().GetLastTimestampDelta());
+  return time;
+}
+
+DateTime RCHostTimeStamp::Call() {
   HBKey<130> answer(KNull);
-  if (!isRecent && Send() == 0 && GetTransactionLength() > 0) Pop(answer);
+  if (!IsKnown() && Send() == 0 && GetTransactionLength() > 0) Pop(answer);
   DateTime there;
-  if (answer.IsEmpty() || DBDateTimeKey::Get(answer, there) != DateTime::kAsTyped) {
-    time.SetSecondsSinceEpoch(now + connection.GetLastTimestampDelta());
-    return time;
-  }
-  connection.SetLastTimestampDelta(there.GetSecondsSinceEpoch() - now);
-  connection.SetLastLocalTimestamp(now);
+  if (answer.IsEmpty() || DBDateTimeKey::Get(answer, there) != DateTime::kAsTyped) return Guess();
+  FixPt const now = DateTime::Now().GetSecondsSinceEpoch();  // he may have taken long
+  GetConnection().SetLastTimestampDelta(there.GetSecondsSinceEpoch() - now);
+  GetConnection().SetLastLocalTimestamp(now);
   return there;
 }
 

@@ -14,6 +14,8 @@ public:
   explicit RCHostTimeStamp(DBFileUser const& fileUser) : RCTransaction(fileUser, 82, kSize) {}
   RCHostTimeStamp(RCConnection& guest, std::uint32_t session)
       : RCTransaction(RCConnectionPtr(&guest), 82, kSize, session, 0) {}
+  bool IsKnown() const;    // then nobody is asked
+  DateTime Guess() const;  // at any time, by the last answer
   DateTime Call();
   bool Perform() override;
 
