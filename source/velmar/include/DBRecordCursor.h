@@ -35,6 +35,7 @@ struct DBHeldRow;
 class VELMAR_EXPORT DBRecordCursor : public DBCursor {
 public:
   DBRecordCursor();  // see Disassociate
+  // On all records, in the order that somebody has given them (see DBRecordSet). SetTraversalMode(true): as they were made.
   DBRecordCursor(DBFileUser& fileUser, HBSerialKey<5> const& table, HBSerialKey<9> const& row = KBegin);
   explicit DBRecordCursor(std::shared_ptr<DBRecordSet> const& set, HBSerialKey<9> const& row = KBegin);
   DBRecordCursor(DBRecordCursor const& other);

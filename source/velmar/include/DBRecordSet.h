@@ -13,6 +13,8 @@ class DBRequestSet;
 
 // All records of a table, as a file user sees them: those that its own transactions have made are there
 // already, and whoever copies each one while he walks them comes to the copies, too. He walks a found set.
+// A file user has one for each table or occurrence: once it is sorted, every cursor that is made of these two walks in its order, also
+// when the set has gone, until somebody calls ClearOrder. Who wants an order of his own sorts a DBResultSet.
 class VELMAR_EXPORT DBRecordSet : public DBRowSet {
 public:
   static std::shared_ptr<DBRecordSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,

@@ -104,10 +104,10 @@ public:
                        std::uint32_t flags = 0, QNCertVerifyCallBackInfo* certificateCheck = nullptr) {
     return OpenFileUser(fileUser, std::vector{path}, parent, credentials, flags, certificateCheck);
   }
-  // A new file, logged in as its administrator: "Admin", as whom everybody opens it until he has a password. What is typed into it is read,
-  // and numbers and dates become texts, as is usual in its language: the system's, or the one given here. 800: the DBFileError that comes
-  // with it tells why, by 20405 that its folder isn't there, by 20406 that there is such a file already, by 20402 that this program
-  // has it open.
+  // A new file, logged in as its administrator: "Admin", as whom everybody opens it who brings no login, until he has a password. What is
+  // typed into it is read, and numbers and dates become texts, as is usual in its language: the system's, or the one given here. 800: the
+  // DBFileError that comes with it tells why, by 20405 that its folder isn't there, by 20406 that there is such a file already, by 20402
+  // that this program has it open.
   DBError CreateFileUser(std::shared_ptr<DBFileUser>& fileUser, UniversalPath const& path,
                          Locale::Type locale = Locale::kSystem);
 
@@ -247,11 +247,13 @@ public:
   // session takes the jobs over, and drops them when their file is closed. True when the work is taken care
   // of, and the error tells how: 7100 when it will be done, or else how the same work of another job has
   // failed. False when the caller is to do it himself. Only without `defer` it waits for the same work.
+  // What the same work is, DeferredJob::operator== decides.
   bool ScheduleJob(std::unique_ptr<DeferredJob> job, bool defer, DBError& error);
   DBError LookupDeferredJob(DeferredJob const& job, bool defer);  // 0: nobody does or did the same work
-  bool AddDeferredJob(std::unique_ptr<DeferredJob> job);          // false: the engine is about to stop
-  bool HasDeferredJob() const;                                    // one at work, or one that has failed
-  virtual void PauseDeferredJobs();                               // once the one at work is done
+  // Whatever others do. False: the engine is about to stop, or the job wasn't made with a file user of this session.
+  bool AddDeferredJob(std::unique_ptr<DeferredJob> job);
+  bool HasDeferredJob() const;       // one at work, or one that has failed
+  virtual void PauseDeferredJobs();  // once the one at work is done
   virtual void ResumeDeferredJobs();
   static void PerformDeferredJob(std::unique_ptr<DeferredJob> job);
   // Where jobs wait for a thread, which performs each of them. False when it takes no more: the job is then gone.

@@ -8,7 +8,9 @@ namespace Velmar {
 
 class DBTableCatalog;
 
-// A table of a file. Its records, fields and indexes lie under its key at the root of the file.
+// A table of a file. Its records, fields and indexes lie under its key at the root of the file. Statements and formulas know it by the
+// names of its occurrences (DBTableAlias): a new one gets one, and when it is renamed, so are those of its name. When it is deleted they
+// stay, and keep their names from the next table: delete them, too. A copy that Duplicate makes has no fields.
 class VELMAR_EXPORT DBTable : public DBSchemaMember {
 public:
   DBTable(DBTableCatalog& catalog, HBAbstractKey const& key);

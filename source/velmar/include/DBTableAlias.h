@@ -39,6 +39,7 @@ public:
   void ClearCachedData() override;
 
   using DBSchemaMember::Create;
+  // Of a table's own key: of an occurrence, GetBaseTableKey tells it.
   DBError Create(HBSerialKey<5> const& baseTable, HBSerialKey<5> const& file = KLocalToFile);
   HBSerialKey<5> const& GetBaseTableKey() const { return GetDefinition().table; }
   HBSerialKey<5> const& GetBaseTableFileKey() const { return GetDefinition().file; }
@@ -117,7 +118,8 @@ public:
   HBSerialKey<5> GetFirstTableAliasKey(HBAbstractKey const& baseTable);
   HBSerialKey<5> GetFirstTableAliasKey(DBFileUser const& fileUser, HBAbstractKey const& baseTable);
   std::vector<HBSerialKey<5>> GetAllLocalTableAliases(HBAbstractKey const& baseTable);
-  // After a table got another name: its occurrences that had the old one, perhaps with a number, follow.
+  // After a table got another name, whose commit calls it: its occurrences that had the old one, perhaps with a number, follow. Where
+  // another one has the new name already, they keep theirs.
   DBError UpdateAliasNames(DBTable const& table, unistring const& oldName);
 
 protected:

@@ -90,6 +90,7 @@ public:
   RowState GetRowState(DBRecordCursor const& cursor) const;
   bool IsNew(DBRecordCursor const& cursor) const { return GetRowState(cursor) == kNew; }
   bool IsHeld(DBRecordCursor const& cursor) const { return GetRowState(cursor) != kNotHeld; }
+  // Any record of a table, or of the one behind an occurrence.
   bool IsHeld(DBFileUser const& fileUser, HBSerialKey<5> const& table) const;
   bool IsDirty(DBRecordCursor const& cursor) const;  // not only held, but changed
   std::vector<DBFieldSpec> GetModifiedFields(DBRecordCursor const& cursor) const;

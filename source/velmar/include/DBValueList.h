@@ -32,7 +32,7 @@ public:
     HBSerialKey<7> externalFile = KUnknown;
     HBSerialKey<7> externalList = KUnknown;
     unistring separator = u" ";
-    DBSortSpec sortSpec;
+    DBSortSpec sortSpec;  // only the language of its first entry counts: values always ascend
   };
 
   DBValueList(DBValueListCatalog& catalog, HBAbstractKey const& key);
@@ -83,7 +83,7 @@ public:
   }
   void SetExternal(HBSerialKey<7> const& file, HBSerialKey<7> const& list);
 
-  // The typed values, a line for each. False when there are none.
+  // The typed values, a line for each, which ends with u'\r' as in all texts. False when there are none.
   bool GetCustomListData(Text& values) const;
   void SetCustomListData(Text const& values);
 

@@ -52,8 +52,8 @@ struct VELMAR_EXPORT JobNotifier {
 };
 
 // Work that a session does later, on a thread of the engine; subclasses do it in Perform. It names its
-// session and file by their numbers, so that both may go before it runs. Any thread may add notifiers; all
-// else is done by its session.
+// session and file by their numbers, so that both may go before it runs: it is made with a file user of the
+// session that gets it, which takes no other one. Any thread may add notifiers; all else is done by its session.
 class VELMAR_EXPORT DeferredJob {
 public:
   DeferredJob() = default;
@@ -63,7 +63,8 @@ public:
   DeferredJob& operator=(DeferredJob const&) = delete;
 
   virtual void Perform(DBFileUser& /*fileUser*/) {}
-  // Whether both do the same work: then one of them is enough.
+  // Whether both do the same work: then DBSession::ScheduleJob does one of them alone. Here all of one class do, for one file and table:
+  // a class whose jobs differ in more than that says so, or its jobs are lost.
   virtual bool operator==(DeferredJob const& other) const;
 
   std::uint32_t GetSessionID() const noexcept { return mSessionId; }

@@ -57,7 +57,8 @@ struct EncryptionInfoRec {
   unsigned char bytes[384] = {};
 };
 
-// How a file is encrypted. A new file gets what GenerateWithUserKeyAndType makes of a pass phrase; when it is
+// How a file is encrypted. A new file gets what GenerateWithUserKeyAndType makes of a pass phrase, with kFromPassPhrase, and takes
+// nothing else: other kinds, and what the setters alone put together, have keys of zeros. When it is
 // opened again, its header and the pass phrase give the same keys. Set before the file's pages are used, and not
 // changed while they are.
 class VELMAR_EXPORT HBEncryptionInfo {

@@ -277,6 +277,7 @@ inline constexpr HBKey<2> KNowhere(2, 0, 0, 0);
 // one-bits of the first byte tell how many bytes follow, and each length begins where the last one ended.
 //      127   02 01 7F         16,511   03 02 BF FF
 //      128   03 02 80 00      16,512   04 03 C0 00 00
+// The greatest number that has room stands for all larger ones: with 5 bytes 270,549,119, which is less than times in seconds.
 template <int N>
 class HBSerialKey : public HBKey<N> {
 public:

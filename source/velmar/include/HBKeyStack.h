@@ -7,7 +7,8 @@
 namespace Velmar {
 
 // Containers that keep any number of entries in a file, usually below a temporary node, under the serial keys
-// 1, 2, 3 and so on. Each owns the node of its root key. Copies share it.
+// 1, 2, 3 and so on. Each owns the node of its root key. Copies share it, and
+// must not be used any more when one of them has gone, which deletes it.
 
 // Keys, the newest eight of them in memory.
 class VELMAR_EXPORT HBKeyStack {
