@@ -80,6 +80,17 @@ TEST_F(ScriptOnHostTest, RunsWithTheRightsOfItsGuest) {
   EXPECT_EQ(FormulaScript::begun, before + 1);
 }
 
+// Whoever sends a text and gets it back changed may have one variable for both, and one object for all of them.
+TEST_F(ScriptOnHostTest, OneObjectServesForAllCalls) {
+  RCPerformScriptOnHost host(remote);
+  for (char16_t const* const name : {u"lamp", u"chair"}) {
+    unistring text = u"Upper ( \"" + unistring(name) + u" with a long description\" )";
+    EXPECT_EQ(host.Call(HBSerialKey<7>(1), text, true, text), 0);
+    EXPECT_EQ(text, name == unistring(u"lamp") ? u"LAMP WITH A LONG DESCRIPTION"
+                                               : u"CHAIR WITH A LONG DESCRIPTION");
+  }
+}
+
 TEST_F(ScriptOnHostTest, TellsWhatHasFailed) {
   DBError const error = Run(2, u"");
   ASSERT_EQ(error, 802);

@@ -49,6 +49,21 @@ TEST_P(StatementsTest, HaveTheirResults) {
   EXPECT_GT(count, 100);
 }
 
+// An application keeps one variable for what its statements find.
+using ResultsTest = SqlFile;
+TEST_F(ResultsTest, WhatOneStatementFindsGoesIntoTheNext) {
+  Ask("CREATE TABLE items (id INT, name VARCHAR)");
+  ASSERT_EQ(Ask("INSERT INTO items VALUES (1, 'a chair with arms and a high back'), (2, 'a table for twelve "
+                "or more')"),
+            "");
+  DBExpressionEnv const env(file.get());
+  DBRowVect rows;
+  ASSERT_EQ(ExecuteFileSQL(&env, Text(u"SELECT name FROM items WHERE id = 2"), Text(), {}, rows), 0);
+  ASSERT_EQ(ExecuteFileSQL(&env, Text(u"SELECT id FROM items WHERE name = ?"), Text(), rows.At(0), rows), 0);
+  ASSERT_EQ(rows.Size(), 1u);
+  EXPECT_EQ(rows.At(0).At(0).GetAsNumber().AsLongLong(), 2);
+}
+
 // Midnight may come while a statement reads, and a long one stamps many records.
 using TimesTest = SqlFile;
 TEST_F(TimesTest, AStatementHasOneForAllRows) {

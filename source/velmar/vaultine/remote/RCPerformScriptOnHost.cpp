@@ -108,9 +108,11 @@ RCPerformScriptOnHost::RCPerformScriptOnHost(std::shared_ptr<DBFileUser> const& 
 
 DBError RCPerformScriptOnHost::Call(HBSerialKey<7> const& script, unistring const& parameter, bool waits,
                                     unistring& result) {
-  result.clear();
-  if (IsTooLong(parameter)) return kParameterTooLong;
-  Push(parameter);
+  bool const isTooLong = IsTooLong(parameter);
+  ResetCallPush();
+  if (!isTooLong) Push(parameter);
+  result.clear();  // both may be one variable
+  if (isTooLong) return kParameterTooLong;
   Push(script);
   Push(waits ? std::uint16_t{0} : kDoesNotWait);
   if (Error const error = Send(); error != 0) return error;

@@ -189,12 +189,13 @@ DBError SolveExecuteSQL(DBArguments const& arguments) {
 
 DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& fileName,
                        DBDataVect const& parameters, DBRowVect& rows) {
-  rows.Clear();
   std::shared_ptr<DBFileUser> fileUser;
   DBError error = FindFile(env, fileName, fileUser);
+  unistring const statement = sql.AsUnistring();
+  std::shared_ptr<Parameters> const given = MakeParameters(parameters);
+  rows.Clear();  // which may have had all of these, by a former statement
   std::unique_ptr<Query> query;
-  if (error == 0)
-    error = ParseAndExecute(*fileUser, sql.AsUnistring(), MakeParameters(parameters), false, query);
+  if (error == 0) error = ParseAndExecute(*fileUser, statement, given, false, query);
   DBData value;
   if (error == 0) {
     error = ReadResult([&]() -> DBError {
