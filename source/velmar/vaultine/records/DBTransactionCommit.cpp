@@ -587,7 +587,8 @@ DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValue
 DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
                                       std::vector<HBSerialKey<5>> const& fields, Terms& terms,
                                       DBUniqueValues& uniqueValues, Task* task, bool checksAll) {
-  if (fields.empty()) return 0;
+  // All begins anew, see CommitChecks. Until then a lock could wait for a copy that has begun meanwhile, and the commit would be refused.
+  if (fields.empty() || (terms.mustRepeat && !terms.handler)) return 0;
   DBRecordCursor cursor(*fileUser, table.proxy->GetTableKey());
   cursor.SetAccessFlags(kAsEngine);
   if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
