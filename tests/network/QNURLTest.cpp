@@ -215,6 +215,28 @@ TEST_F(QNURLTest, SecretsStayWithTheirHost) {
   }
 }
 
+// Whoever hears of success may delete the file.
+TEST_F(QNURLTest, UploadsNeedTheirFile) {
+  for (char const* const options : {"-T ", "-X PUT -S -T "}) {
+    EXPECT_EQ(Fetch(options + folder.Get("missing")), kErrorTransferFailed) << options;
+    EXPECT_EQ(receiver.end, "1631");
+    EXPECT_EQ(last.verb, "") << options;
+  }
+  EXPECT_EQ(Fetch("-T \"\""), 0);
+  EXPECT_EQ(last.verb, "GET");
+
+  ASSERT_EQ(ReplaceWholeFile(folder.Get("file"), "content"), 0);
+  QNURLRequest request(unistring::FromASCII(server.GetUrl()), 10, true);
+  request.SetCURLOptions("--expect100-timeout 0.01 -T " + folder.Get("file"));
+  for (bool const isFirst : {true, false}) {
+    last = {};
+    EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true),
+              isFirst ? 0 : kErrorTransferFailed);
+    EXPECT_EQ(last.body, isFirst ? "content" : "");
+    EXPECT_EQ(last.verb, isFirst ? "PUT" : "");
+  }
+}
+
 TEST_F(QNURLTest, AFileThatIsCutEndsItsUpload) {
   struct Cutter : IQNURLConnectionDelegate {
     void ConnectionReceiveDataProgress(QNURLConnection*, double, double) override {

@@ -35,9 +35,9 @@ protected:
                                         std::string const& path, std::string* displayName);
 
 public:
-  // Options as on the command line of curl: "-X PUT --header \"A: b\"". Unknown ones are left out, and nothing is an error.
-  // Several calls add up. Besides there are --QN-return-container-variable and, for what follows it, --QN-text-encoding. With
-  // --show-error ErrorString(error).GetText() says what went wrong.
+  // Options as on the command line of curl: "-X PUT --header \"A: b\"". Unknown ones are left out, and nothing is an error here: an
+  // upload fails when it runs without its file. Several calls add up. Besides there are --QN-return-container-variable and, for
+  // what follows it, --QN-text-encoding. With --show-error ErrorString(error).GetText() says what went wrong.
   void SetCURLOptions(std::string const& options);  // in UTF-8
   void SetCURLOptions(Text const& options);
 

@@ -1,6 +1,7 @@
 #include "network/QNURLProtocol.h"
 
 #include "OpenSSL.h"
+#include "network/TransferOptions.h"
 #include "support/URLProxyResolver.h"
 
 namespace Velmar {
@@ -8,6 +9,23 @@ namespace Velmar {
 void QNURLProtocol_http::StartLoading(bool synchronous, bool) {
   if (!synchronous) return;
   mIsCancelled = mHasReceived = false;
+  Error error = QNURLRequest::TransferOptions::CheckUpload(*mRequest);
+  if (error == 0) error = Transfer();
+  mRequest->FinalizeCURLOptions();
+  if (!mWeb.GetHandle())
+    error = kErrorTransferFailed;
+  else if (mIsCancelled && mWeb.GetResult() != CURLE_OK)
+    error = kErrorCancelled;
+  else
+    error = mRequest->AddedExtendedErrorIfNeeded(error);
+  if (!mClient) return;
+  if (error != 0)
+    mClient->ProtocolDidFail(this, &error);
+  else
+    mClient->ProtocolDidFinishLoading(this);
+}
+
+Error QNURLProtocol_http::Transfer() {
   std::string const url = mRequest->GetURLOfTransfer().c_str();
   std::vector<URLProxyResolver::Proxy> proxies;
   if (!mRequest->HasProxy()) proxies = URLProxyResolver::ResolveToList(url);
@@ -26,18 +44,7 @@ void QNURLProtocol_http::StartLoading(bool synchronous, bool) {
     }
     error = mWeb.Run(url);
   } while (mWeb.GetResult() != CURLE_OK && !mIsCancelled && !mHasReceived && ++tried < proxies.size());
-  mRequest->FinalizeCURLOptions();
-  if (!mWeb.GetHandle())
-    error = kErrorTransferFailed;
-  else if (mIsCancelled && mWeb.GetResult() != CURLE_OK)
-    error = kErrorCancelled;
-  else
-    error = mRequest->AddedExtendedErrorIfNeeded(error);
-  if (!mClient) return;
-  if (error != 0)
-    mClient->ProtocolDidFail(this, &error);
-  else
-    mClient->ProtocolDidFinishLoading(this);
+  return error;
 }
 
 // What a request begins with; its options may change all of it.

@@ -30,6 +30,7 @@ public:
   void SetPeerCert(Certificate const&) override {}
 
 private:
+  Error Transfer();
   void Prepare();
 
   WebTransfer mWeb;

@@ -181,6 +181,14 @@ void KeepSecrets(Options& options) {
 
 }  // namespace
 
+// Without it the URL would be fetched, and that taken for a successful upload.
+Error QNURLRequest::TransferOptions::CheckUpload(QNURLRequest const& request) {
+  TransferOptions* const options = request.mOptions.get();
+  if (!options || !options->uploads || options->uploadFile) return 0;
+  std::snprintf(options->errorText, sizeof options->errorText, "%s", curl_easy_strerror(CURLE_READ_ERROR));
+  return kErrorTransferFailed;
+}
+
 void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
   if (!mOptions) return;
   TransferOptions& options = *mOptions;

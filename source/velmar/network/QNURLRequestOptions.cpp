@@ -282,7 +282,10 @@ auto QNURLRequest::TransferOptions::Find(std::string_view name) -> Option const*
       {"socks5-hostname", kTakesText, Proxy<CURLPROXY_SOCKS5_HOSTNAME>},
       {"socks5", kTakesText, Proxy<CURLPROXY_SOCKS5>},
       {"T upload-file", kTakesText,
-       [](Request request, To to, bool, Text text) { Open(request, kRead, text, to.uploadFile); }},
+       [](Request request, To to, bool, Text text) {
+         Open(request, kRead, text, to.uploadFile);
+         to.uploads = !text.empty();
+       }},
       {"trace", kTakesText,
        [](Request request, To to, bool, Text text) {
          to.tracesHex = true;

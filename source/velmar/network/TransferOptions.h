@@ -32,6 +32,8 @@ struct QNURLRequest::TransferOptions {
   static Option const* Find(std::string_view name);
   static void Open(QNURLRequest& request, FileAccess access, std::string const& name, FilePtr& file);
   static void Append(List& list, std::string const& text);  // up to its line's end
+  // An error when there is no file to upload: it can't be read, or went with an earlier run.
+  static Error CheckUpload(QNURLRequest const& request);
 
   std::map<CURLoption, curl_off_t> numbers{{CURLOPT_TCP_KEEPALIVE, 1}};
   std::map<CURLoption, std::string> texts;  // an empty one takes back what the connection sets
@@ -49,6 +51,7 @@ struct QNURLRequest::TransferOptions {
   std::optional<std::string> cookieFile;
   char errorText[CURL_ERROR_SIZE] = "";
   FilePtr headerFile, traceFile, uploadFile;
+  bool uploads = false;  // whether or not there is the file
   curl_off_t uploadSize = 0;
   CURL* handle = nullptr;                                  // of what runs
   List headersForAll;                                      // those that other hosts get, too
