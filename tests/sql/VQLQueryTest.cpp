@@ -214,6 +214,40 @@ TEST_F(VQLQueryTest, ParametersAreValuesForEachRun) {
   EXPECT_TRUE(Ask("SELECT id FROM items WHERE ? = ?").starts_with("ERROR: VQL0031/"));
 }
 
+// Those for numbers and dates are written as in statements.
+TEST_F(VQLQueryTest, ParametersAreNeverCut) {
+  DBSession other;
+  std::shared_ptr<DBFileUser> german;
+  ASSERT_EQ(other.CreateFileUser(german, engine.GetPath("Artikel.jkd12"), Locale::kGerman), 0);
+  Ask(*german, "CREATE TABLE items (price DECIMAL, sold DATE)");
+  ASSERT_EQ(Ask(*german, "INSERT INTO items VALUES (1, DATE '2024-01-02')"), "");
+  struct {
+    char16_t const *column, *text;
+    DBDataType type;
+    int error;
+    char const* items;
+  } const cases[] = {{u"price", u"12,50", kDataText, 8309, "1,2024-01-02"},
+                     {u"price", u"12,50", kDataNumber, 0, "12.5,2024-01-02"},
+                     {u"price", u"7.25", kDataText, 0, "7.25,2024-01-02"},
+                     {u"sold", u"7. Mai", kDataText, 500, "7.25,2024-01-02"},
+                     {u"sold", u"7.5.2024", kDataDate, 0, "7.25,2024-05-07"},
+                     {u"sold", u"2024-06-08", kDataText, 0, "7.25,2024-06-08"}};
+  for (auto const& [column, text, type, error, items] : cases) {
+    SCOPED_TRACE(unistring(text).ToUTF8());
+    auto const parameters = std::make_shared<Parameters>();
+    VQLParserDriver driver(unistring(u"UPDATE items SET ") + column + u" = ?", *german, parameters);
+    ASSERT_EQ(driver.ParseQuery(), 0);
+    std::unique_ptr<Query> const query = driver.TakeQuery();
+    DBData value;
+    ASSERT_EQ(value.SetAsText(text, german->GetLocale(), type), 0);
+    parameters->SetDynamicParameter(0, value);
+    DBTransaction changes;
+    EXPECT_EQ(query->Execute(changes, task), error);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_EQ(Ask(*german, "SELECT * FROM items"), items);
+  }
+}
+
 TEST_F(VQLQueryTest, ParametersAreReadFromLiterals) {
   struct {
     char16_t const* text;

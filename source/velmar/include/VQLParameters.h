@@ -11,9 +11,9 @@ namespace VQL {
 class Value;
 class VQLParserDriver;
 
-// The values for the parameters of a statement: those with a name (:price) and those without one (?), which
-// count from 0. One that was not given is NULL. They can be changed between two runs of a statement. One
-// thread at a time.
+// The values for the parameters of a statement: those with a name (:price) and those without one (?), which count from 0. One
+// that was not given is NULL. They can be changed between two runs of a statement. Texts are read as in statements, 12.5: what
+// people type for a number is given as one, by SetAsText(text, locale, kDataNumber). One thread at a time.
 class VELMAR_EXPORT Parameters {
 public:
   Parameters();

@@ -11,10 +11,12 @@
 #include "DBKeys.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "VQLError.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/sql/Messages.h"
 #include "vaultine/values/DBRowValues.h"
 
 namespace VQL {
@@ -42,6 +44,14 @@ DBData ReadValue(DBRecordCursor const& record, DBFieldSpec const& place, DBField
   DBData value;
   if (record.GetData(value, place, field) != 0) value.Clear(field.GetDataType());
   return value;
+}
+
+// A parameter may get its value once the statement has been read. Of "12,50" a field would have the 12; dates it checks itself.
+bool IsCut(Value const& value, DBDataType type) {
+  if (value.GetType() != kDataText || !IsNumberType(type)) return false;
+  Value number(value);
+  number.ConvertTo(type);
+  return number.IsNull();
 }
 
 HBKey<10> GetPlace(DBFieldSpec const& spec) {
@@ -171,6 +181,7 @@ DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value con
 DBError RecordChange::PutValue(TableInfo& table, TargetField const& target, Value const& value) {
   TableInfo::Column const& column = *target.column;
   if (value.IsNull() && column.field->HasValidationOptions(DBField::kNotEmpty)) return kErrorMustNotBeEmpty;
+  if (IsCut(value, column.type)) return VQLError(VQLError::kMeaning, {}, kWrongType);
   if (value.IsContainer()) {
     Value made(value);  // the result of a query stays as it is
     if (made.GetContainer().GetCount() == 0) return 0;
