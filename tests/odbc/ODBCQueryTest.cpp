@@ -186,6 +186,19 @@ TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
   EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(4)"), kErrorConnectionLost);
   EXPECT_NE(connection->Commit(0), 0);
   EXPECT_EQ(server.Ask("SELECT * FROM t"), "1");
+
+  // Once that was heard, the next transaction is like any other.
+  for (short const end : {0, 1}) {
+    EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(5)"), 0);
+    server.Kill();
+    server.Start();
+    EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(6)"), kErrorConnectionLost);
+    static_cast<void>(connection->Commit(end));
+  }
+  EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(7)"), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "1");
+  EXPECT_EQ(connection->Commit(0), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM t"), "1,7");
 }
 
 TEST_F(ODBCQueryTest, TellsWhyItRefuses) {

@@ -648,16 +648,33 @@ TEST_F(ExternalTablesOfGuestsTest, CommitNothingInPart) {
   auto const add = [&](unistring const& row) {
     return QNODBC::ODBCQuery(*connection).ExecuteDirect(u"INSERT INTO goods VALUES(" + row + u", 'new')");
   };
+  auto const loginAgain = [&] {
+    DBFile const& copy = *remote->GetMainFile();
+    RCLogout::Call(RCConnectionPtr(copy.GetConnection()), remote->GetSessionID(),
+                   copy.GetRemoteSerialNumber());
+    static_cast<void>(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"));
+    ASSERT_EQ(guest.ReconnectFile(*remote), 0);
+  };
   EXPECT_EQ(add(u"4001"), 0);
-  DBFile const& copy = *remote->GetMainFile();
-  RCLogout::Call(RCConnectionPtr(copy.GetConnection()), remote->GetSessionID(), copy.GetRemoteSerialNumber());
-  static_cast<void>(Get(DBRecordCursor(*remote, goods, HBSerialKey<9>(2000)), u"name"));
-  ASSERT_EQ(guest.ReconnectFile(*remote), 0);
+  ASSERT_NO_FATAL_FAILURE(loginAgain());
   EXPECT_EQ(add(u"4002"), 20603);
   EXPECT_EQ(connection->Commit(0), 20603);
   EXPECT_EQ(connection->SetAutoCommitMode(1), 0);
   EXPECT_EQ(add(u"4003"), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM goods WHERE id > 4000"), "4003");
+
+  // Once he has heard of it, the next transaction is like any other.
+  ASSERT_EQ(connection->SetAutoCommitMode(0), 0);
+  for (short const end : {0, 1}) {
+    EXPECT_EQ(add(u"4004"), 0);
+    ASSERT_NO_FATAL_FAILURE(loginAgain());
+    EXPECT_EQ(add(u"4005"), 20603);
+    EXPECT_EQ(connection->Commit(end), 20603);
+  }
+  EXPECT_EQ(add(u"4006"), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM goods WHERE id > 4000"), "4003");
+  EXPECT_EQ(connection->Commit(0), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM goods WHERE id > 4000"), "4003,4006");
   ODBCConnection::DeleteODBCConnection(connection);
 }
 

@@ -321,7 +321,11 @@ DBError ODBCConnection::Commit(short completionType) {
     mHandle = nullptr;
     return kErrorConnectionLost;
   }
-  return SQL_SUCCEEDED(*result) ? DBError() : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
+  DBError const error =
+      SQL_SUCCEEDED(*result) ? DBError() : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
+  // What was lost with its connection is over, and the next transaction gets another one. Some drivers roll back there with success.
+  if (error == kErrorConnectionLost || (completionType != SQL_COMMIT && IsDead())) Close();
+  return error;
 }
 
 bool ODBCConnection::SetMaxQueryLength(unsigned length) {

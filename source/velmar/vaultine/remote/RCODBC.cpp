@@ -142,11 +142,12 @@ public:
   DBError Ask(ODBCRequest const& request, HBPosition& batch) override {
     if (std::shared_ptr<DBFileUser const> const fileUser = mFileUser.lock(); !IsThere(fileUser.get())) {
       ODBCDescription ignored;
-      bool const mayConnect = mAutoCommit && fileUser;
+      bool const mayConnect = (mAutoCommit || mHasEnded) && fileUser;
       if (DBError const error = mayConnect ? Connect(*fileUser, ignored) : DBError(kErrorHostLost);
           error != 0)
         return error;
     }
+    mHasEnded = false;
     return RCODBCQuery(mHost).Call(mNumber, request, batch);
   }
   DBError Do(Command command) override {
@@ -157,6 +158,7 @@ public:
                                                    : DBError(kErrorHostLost);
     if (error == 0 && (command == kAutoCommit || command == kManualCommit))
       mAutoCommit = command == kAutoCommit;
+    if (error == kErrorHostLost && (command == kCommit || command == kRollback)) mHasEnded = true;
     return error;
   }
 
@@ -170,6 +172,7 @@ private:
   DBAuthenticationInfo const mCredentials;
   bool const mIsConnectionString;
   bool mAutoCommit;
+  bool mHasEnded = false;  // the transaction that was lost: whoever began it has heard of that
   RCConnectionPtr mHost;
   std::uint32_t mLogin = 0;
   std::uint32_t mNumber = 0;
