@@ -15,6 +15,7 @@
 #include "NetHostSession.h"
 #include "support/Digits.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCCommitRecords.h"
@@ -618,6 +619,43 @@ TEST_F(ForgingGuestTest, KeepsNobodyWaitingWhileHisCommitWaitsForHim) {
   EXPECT_NE(hers.get(), 0);
   answer();
   Liar::TellTruth();
+}
+
+// Others could change the same record amid his commit, and indexes would have what neither of them has stored.
+TEST_F(ForgingGuestTest, GivesBackNothingThatHeCommits) {
+  CheckBy(u"Price", u"IsEmpty ( $$Limit )");  // which his process is asked for
+  eve.ProcessNotifications();
+  HBKey<30> path;
+  path.Concat(orders, KItems, HBSerialKey<9>(1));
+  DBLockUser const user(*remote, 7);
+  DBLockPathPtr const place = DBLock::MakePath(*remote, path);
+  DBLock lock(user, place, kDBLockW);
+  ASSERT_EQ(lock.Lock(0), 0);
+  DBLock other(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockW);
+  int asked = 0;
+  Liar::Tell<RCDownloadFromTemp>(93, [&](RCTransaction&) {
+    ++asked;
+    DBLockMgr& locks = DBLockMgr::Get();
+    static_cast<void>(locks.Unlock(user, place, kDBLockAny, 0, DBMesgAddr::sNoAddress));
+    EXPECT_EQ(other.Lock(0), kErrorLockConflict);
+    locks.KillAllLocks(user, remote->GetMainFile()->GetRemoteSerialNumber(), false);
+    EXPECT_EQ(other.Lock(0), kErrorLockConflict);
+  });
+  HBTempPosition held;
+  HBTempPosition records;
+  HBPosition fields;
+  HBPosition record;
+  fields.PutAnchor(held, path);
+  fields.Put(KeyOf(u"Price"), nullptr, 0);
+  record.PutAnchor(records, path);
+  record.Put(KeyOf(u"Price"), unistring(u"8"));
+  RCCommitRecords call(*remote);
+  EXPECT_TRUE(call.Bring(records));
+  EXPECT_EQ(call.Call(7, held, true), 0);
+  EXPECT_EQ(asked, 1);
+  Liar::TellTruth();
+  EXPECT_EQ(other.Lock(0), 0) << "his transaction has ended";
+  EXPECT_EQ(other.Unlock(0), 0);
 }
 
 // Only what is his own, or what he may see.

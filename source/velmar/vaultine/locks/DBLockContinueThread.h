@@ -20,6 +20,7 @@ public:
                      std::uint32_t timeout, std::uint64_t clientLockBlock);
 
   DBLockRequest GetRequest(std::unique_ptr<DBLockContinuation>& self) const noexcept;
+  DBLockType GetType() const noexcept { return mType; }
   DBLockUser const& GetUser() const noexcept { return mUser; }
   DBLockPathPtr const& GetPath() const noexcept { return mPath; }
   DBLockArgs const& GetArgs() const noexcept { return mArgs; }

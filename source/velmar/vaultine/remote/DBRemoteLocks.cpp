@@ -234,12 +234,8 @@ protected:
     if (!since) return kErrorLockConflict;
     DBError const error = lock(isShort ? 0 : timeout);
     if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path, *since);
-    DropIfGone(path->GetHostFileId(), transaction);
+    if (error == 0) DropLockIfGone(GetUser(transaction), path, type);
     return error;
-  }
-  // A lock that was granted while he went would stay for ever.
-  void DropIfGone(std::int32_t file, std::uint32_t transaction) const {
-    if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, true);
   }
 };
 
@@ -340,7 +336,9 @@ public:
     Pop(key);
     auto const timeout = Pop<std::uint32_t>();
     auto const waiter = Pop<std::uint64_t>();
-    bool const isUpgrade = from < kDBLockTypes && !IsGuestReading(static_cast<DBLockType>(to));
+    bool const isUpgrade = from < kDBLockTypes && to < kDBLockTypes &&
+                           !IsGuestReading(static_cast<DBLockType>(to)) &&
+                           DBLockGroupOf(static_cast<DBLockType>(from), static_cast<DBLockType>(to)) == to;
     DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
     DBError error = isUpgrade ? CheckRight(file, to, path->GetKey(), true) : DBError(kErrorFileClosed);
     if (error == 0) {
@@ -382,13 +380,16 @@ public:
     auto const session = Pop<std::uint32_t>();
     DBLockUser const user = GetUser(transaction);
     DBLockPathPtr const path = DBLock::MakePath(file, key, 0);
-    if (IsAllowed(file) && type == kDBLockNone) {
+    RefCountedObjPtr<NetGuestFile> const guest = IsAllowed(file) ? FindGuest(*this) : nullptr;
+    if (guest && type == kDBLockNone) {
       DBLockMgr::Get().LocalEndWait(user, path);
-    } else if (IsAllowed(file)) {
-      if (type == kDBLockAny) type = DBLockMgr::Get().FindLock(user, path, type);
-      DBLockArgs const args(DBMesgAddr(session, &GetConnection()), MayTell(code) ? code : 0);
-      if (type != kDBLockNone && type < kDBLockTypes)
-        static_cast<void>(DBLockMgr::Get().LocalUnlock(user, path, type, &args));
+    } else if (guest) {
+      guest->GiveBack(transaction, [&] {
+        if (type == kDBLockAny) type = DBLockMgr::Get().FindLock(user, path, type);
+        DBLockArgs const args(DBMesgAddr(session, &GetConnection()), MayTell(code) ? code : 0);
+        if (type != kDBLockNone && type < kDBLockTypes)
+          static_cast<void>(DBLockMgr::Get().LocalUnlock(user, path, type, &args));
+      });
     }
     ResetPerformPush();
     return true;
@@ -429,7 +430,7 @@ public:
     } else {
       error = DBLockMgr::Get().LocalRequestNotification(
           GetUser(0), path, DBLockArgs(DBMesgAddr(session, &GetConnection()), mask));
-      DropIfGone(file, 0);
+      if (error == 0) DropLockIfGone(GetUser(0), path, kDBLockN);
     }
     ResetPerformPush();
     Push(static_cast<std::uint16_t>(error.GetCode()));
@@ -454,9 +455,16 @@ public:
     bool const anyTransaction = Pop<std::uint8_t>() != 0;
     auto const transaction = Pop<std::uint32_t>();
     auto const file = Pop<std::int32_t>();
-    if (RefCountedObjPtr<NetGuestFile> const guest = IsAllowed(file) ? FindGuest(*this) : nullptr) {
-      DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, anyTransaction);
-      anyTransaction ? guest->GetGivenRows().Clear() : guest->GetGivenRows().Drop(transaction);
+    RefCountedObjPtr<NetGuestFile> const guest = IsAllowed(file) ? FindGuest(*this) : nullptr;
+    if (guest && anyTransaction) {
+      NetGuestFile::Turn const turn(*guest);  // as when he goes: what is under way may rely on any of them
+      DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, true);
+      guest->GetGivenRows().Clear();
+    } else if (guest) {
+      guest->GiveBack(transaction, [&] {
+        DBLockMgr::Get().LocalKillAllLocks(GetUser(transaction), file, false);
+        guest->GetGivenRows().Drop(transaction);
+      });
     }
     ResetPerformPush();
     return true;
@@ -606,12 +614,7 @@ public:
     return DBRemoteKillAllLocks(user, file).Call(user, file, anyTransaction);
   }
   void LockFinished(DBError const& error, DBLockContinuation const& continuation) override {
-    DBLockUser const& user = continuation.GetUser();
-    std::int32_t const file = continuation.GetPath()->GetHostFileId();
-    std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-    // As one that was granted at once.
-    if (error == 0 && host && !host->GetIndex().Find({user.GetConnection(), user.GetSessionId(), file}))
-      DBLockMgr::Get().LocalKillAllLocks(user, file, true);
+    if (error == 0) DropLockIfGone(continuation.GetUser(), continuation.GetPath(), continuation.GetType());
     DBRemoteLockFinished(continuation).Call(error, continuation);
   }
   void CancelLostWaiters() override { Waiter::CancelLost(); }
@@ -641,6 +644,12 @@ private:
 };
 
 }  // namespace
+
+void DropLockIfGone(DBLockUser const& guest, DBLockPathPtr const& path, DBLockType type) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!host || !host->GetIndex().Find({guest.GetConnection(), guest.GetSessionId(), path->GetHostFileId()}))
+    static_cast<void>(DBLockMgr::Get().LocalUnlock(guest, path, type, nullptr));
+}
 
 void InstallRemoteLocks() {
   static RemoteLocks locks;

@@ -455,6 +455,20 @@ NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
   guest.mWorker = std::this_thread::get_id();
 }
 
+NetGuestFile::Commit::Commit(NetGuestFile& guest, std::uint32_t transaction) : mGuest(guest) {
+  std::lock_guard const lock(guest.mCommitMutex);
+  guest.mCommitted = transaction;
+}
+NetGuestFile::Commit::~Commit() {
+  std::lock_guard const lock(mGuest.mCommitMutex);
+  mGuest.mCommitted.reset();
+}
+
+void NetGuestFile::GiveBack(std::uint32_t transaction, std::function<void()> const& release) {
+  std::lock_guard const lock(mCommitMutex);
+  if (mCommitted != transaction) release();
+}
+
 void NetGuestFile::ReadGlobalsOfFile() {
   mWorker = std::thread::id();
   // Those to which his file refers are open here for the same work. Where nobody else has one, his values are stored when it closes.

@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <compare>
+#include <functional>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -114,6 +115,18 @@ public:
     std::unique_lock<std::mutex> const mLock;
     bool const mHasBegun;
   };
+  // What he has locked for a transaction stays his until its commit has ended: others could change the same records amid it.
+  class Commit {
+  public:
+    Commit(NetGuestFile& guest, std::uint32_t transaction);
+    ~Commit();
+    Commit(Commit const&) = delete;
+    Commit& operator=(Commit const&) = delete;
+
+  private:
+    NetGuestFile& mGuest;
+  };
+  void GiveBack(std::uint32_t transaction, std::function<void()> const& release);  // not amid its commit
   // For the rest of his turn: what follows from an edit is stored for everybody, and a script has global values of its own, which begin as
   // those of the file. An earlier one has perhaps entered others here.
   void ReadGlobalsOfFile();
@@ -166,6 +179,8 @@ private:
   GuestEnvironment const mEnvironment;
   std::mutex mTurn;
   std::atomic<std::thread::id> mWorker{};  // reads global fields as the guest has them
+  std::mutex mCommitMutex;
+  std::optional<std::uint32_t> mCommitted;  // the transaction that is being committed
   std::atomic<bool> mIsActive{false};
   std::atomic<bool> mIsLeaving{false};
   std::atomic<Tick> mAskedSince{Tick()};  // never: nobody waits for an answer of his

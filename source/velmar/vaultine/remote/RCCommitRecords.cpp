@@ -24,6 +24,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/EnteredValues.h"
+#include "vaultine/remote/DBRemoteLocks.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -107,8 +108,7 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   HBSerialKey<5> const key(table);
   std::uint64_t const number = proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), key, count);
   proxy.GetFacts().KeepRowIds(fileUser.GetMainFile(), key);
-  // A lock that was granted while he went would stay for ever.
-  if (!FindGuest(*this)) DBLockMgr::Get().LocalKillAllLocks(user, guest->GetId().file, true);
+  DropLockIfGone(user, RecordsPath(proxy), kDBLockIW);
   guest->GetGivenRows().Add(transaction, key, number, count);
   first = HBSerialKey<9>(number);
   return 0;
@@ -521,6 +521,7 @@ void RCCommitRecords::PerformOperation() {
   }
   if (guest) {
     NetGuestFile::Turn const turn(*guest);
+    NetGuestFile::Commit const commitOfHis(*guest, mTransaction);
     std::shared_ptr<HBPosition> records = std::exchange(guest->records, nullptr);
     if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
