@@ -1,5 +1,9 @@
 #include "DBPlugIn.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -113,27 +117,76 @@ TEST_F(DBPlugInTest, OthersAreCalledWhileOneLeaves) {
 }
 
 // Only what its maker signed is loaded, and only of makers whom the system trusts.
-TEST_F(DBPlugInTest, ChecksSignatures) {
-  EXPECT_EQ(Enable("Twice.qnx64", 0), "Plug-in not digitally signed");
-  openssl.Run("req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.pem -subj /CN=Authority");
-  auto const sign = [&](std::string const& usage) {
+class SignedPlugInTest : public DBPlugInTest {
+protected:
+  void SetUp() override {
+    DBPlugInTest::SetUp();
+    openssl.Run("req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.pem -subj /CN=Authority");
+  }
+  void TearDown() override {
+    ::unsetenv("SSL_CERT_FILE");
+    DBPlugInTest::TearDown();
+  }
+  void Trust(std::string const& authorities) const {
+    ::setenv("SSL_CERT_FILE", (folder + "/" + authorities).c_str(), 1);
+  }
+  void Sign(std::string const& name, std::string const& usage = "codeSigning") const {
     openssl.Write("usage", "extendedKeyUsage=" + usage + "\n");
     openssl.Run("req -newkey rsa:2048 -nodes -keyout my.key -out my.csr -subj /CN=Maker");
     openssl.Run("x509 -req -in my.csr -CA ca.pem -CAkey ca.key -CAcreateserial -out my.pem -extfile usage");
-    openssl.Run(
-        "cms -sign -binary -in Twice.qnx64 -signer my.pem -inkey my.key -outform DER -out Twice.qnx64.p7s");
-  };
-  sign("codeSigning");
+    openssl.Run("cms -sign -binary -in " + name + " -signer my.pem -inkey my.key -outform DER -out " + name +
+                ".p7s");
+  }
   std::string const refused = "Invalid plug-in signature";
+};
+
+TEST_F(SignedPlugInTest, ChecksSignatures) {
+  EXPECT_EQ(Enable("Twice.qnx64", 0), "Plug-in not digitally signed");
+  Sign("Twice.qnx64");
   EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
-  ::setenv("SSL_CERT_FILE", (folder + "/ca.pem").c_str(), 1);
+  Trust("ca.pem");
   EXPECT_EQ(Enable("Twice.qnx64", 0), "");
   EXPECT_TRUE(DBPlugIn::RemovePlugIn(PathOf("Twice.qnx64")));
   std::ofstream(folder + "/Twice.qnx64", std::ios::app) << "more";
   EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
-  sign("serverAuth");
+  Sign("Twice.qnx64", "serverAuth");
   EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
-  ::unsetenv("SSL_CERT_FILE");
+}
+
+// Somebody puts another one in its place as soon as it was read for that.
+TEST_F(SignedPlugInTest, LoadsNothingThatWasNotChecked) {
+  Sign("Twice.qnx64");
+  std::string const authorities = folder + "/authorities";
+  ASSERT_EQ(::mkfifo(authorities.c_str(), 0600), 0);
+  Trust("authorities");
+  std::thread other([&] {
+    std::ofstream asked(authorities);
+    std::filesystem::rename(folder + "/Faulty.qnx64", folder + "/Twice.qnx64");
+    asked << std::ifstream(folder + "/ca.pem").rdbuf();
+  });
+  EXPECT_EQ(Enable("Twice.qnx64", 0).substr(0, refused.size()), refused);
+  int const reader = ::open(authorities.c_str(), O_RDONLY | O_NONBLOCK);  // in case nobody has asked
+  other.join();
+  ::close(reader);
+  EXPECT_EQ(DBPlugIn::Count(), 0u);
+}
+
+TEST_F(SignedPlugInTest, NewOnesTakeTheirPlacesWhenTheyAreSigned) {
+  Sign("Twice.qnx64");
+  Trust("ca.pem");
+  ASSERT_EQ(Enable("Twice.qnx64", 0), "");
+  for (bool const isSigned : {false, true}) {
+    std::filesystem::copy_file(folder + "/Twice.qnx64", folder + "/New.qnx64");
+    std::ofstream(folder + "/New.qnx64", std::ios::app) << "more";
+    if (isSigned) Sign("New.qnx64");
+    std::uintmax_t const size =
+        std::filesystem::file_size(folder + (isSigned ? "/New.qnx64" : "/Twice.qnx64"));
+    EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", 0), isSigned ? 0 : 1550);
+    EXPECT_EQ(std::filesystem::file_size(folder + "/Twice.qnx64"), size);
+    EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+    EXPECT_TRUE(DBPlugIn::RemovePlugIn(PathOf("Twice.qnx64")));
+    EXPECT_EQ(Enable("Twice.qnx64", 0), "") << "with its own signature";
+  }
 }
 
 TEST_F(DBPlugInTest, TakesTheirPlaces) {

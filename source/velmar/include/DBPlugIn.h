@@ -60,8 +60,7 @@ public:
   // Loads a plug-in, which then is disabled. Errors: 1550, with a DBFileError that tells why.
   static DBPlugIn* AddPlugIn(UniversalPath const& path, int flags, DBError* error = nullptr);
   static bool RemovePlugIn(UniversalPath const& path);
-  // Puts a new copy, which lies beside it, in the place of an installed one. On a failure the old one is
-  // back.
+  // Puts a new copy, which lies beside it with its signature, in the place of an installed one. On a failure the old one is back.
   static DBError UpdatePlugIn(UniversalPath const& path, unistring const& newName, int flags);
   static DBError BackupOldPlugIn(UniversalPath const& path, UniversalPath& backup);
   static bool IsPluginFile(UniversalPath const& path);

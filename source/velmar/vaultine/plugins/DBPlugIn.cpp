@@ -11,6 +11,7 @@
 #include "support/Thread.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/plugins/FaultGuard.h"
+#include "vaultine/plugins/PlugInSignature.h"
 
 namespace Velmar {
 
@@ -33,6 +34,16 @@ std::filesystem::path GetNativePath(UniversalPath const& path) {
 }
 UniversalPath GetUniversal(std::filesystem::path const& path) {
   return UniversalPath(unistring::FromUTF8(path.string()));
+}
+std::filesystem::path SignatureOf(std::filesystem::path const& plugIn) {
+  return PlugInSignature::GetPath(plugIn.string());
+}
+// That of a bundle lies within.
+void CopySignature(std::filesystem::path const& from, std::filesystem::path const& to,
+                   std::error_code& error) {
+  std::filesystem::remove(SignatureOf(to), error);
+  if (!error && std::filesystem::exists(SignatureOf(from), error))
+    std::filesystem::copy_file(SignatureOf(from), SignatureOf(to), error);
 }
 DBError AsError(std::error_code const& code) {
   if (!code) return 0;
@@ -175,10 +186,12 @@ DBError DBPlugIn::BackupOldPlugIn(UniversalPath const& path, UniversalPath& back
   std::error_code error;
   if (!std::filesystem::exists(file, error)) return 0;
   std::filesystem::path const folder = file.parent_path() / "Saved";
-  backup = GetUniversal(folder / file.filename());
-  std::filesystem::remove_all(folder / file.filename(), error);
+  std::filesystem::path const kept = folder / file.filename();
+  backup = GetUniversal(kept);
+  std::filesystem::remove_all(kept, error);
   if (!error) std::filesystem::create_directories(folder, error);
-  if (!error) std::filesystem::rename(file, folder / file.filename(), error);
+  if (!error) CopySignature(file, kept, error);
+  if (!error) std::filesystem::rename(file, kept, error);
   return AsError(error);
 }
 
@@ -211,12 +224,16 @@ DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newNa
     return error;
   }
   std::filesystem::rename(added, old, failure);
+  // Where it has none beside it, its own may lie there already.
+  if (!failure && std::filesystem::exists(SignatureOf(added), failure))
+    std::filesystem::rename(SignatureOf(added), SignatureOf(old), failure);
   DBError error = AsError(failure);
   if (error == 0) error = add(flags | kReplace);
   if (error == 0 || backup.GetName().empty()) return error;
   // The old one comes back, and with it what it was.
   RemovePlugIn(path);
   std::filesystem::remove_all(old, failure);
+  CopySignature(GetNativePath(backup), old, failure);
   std::filesystem::rename(GetNativePath(backup), old, failure);
   static_cast<void>(add(formerFlags));  // the first error counts
   return error;

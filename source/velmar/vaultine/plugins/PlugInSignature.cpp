@@ -5,7 +5,9 @@
 #include <openssl/err.h>
 #include <openssl/x509_vfy.h>
 #include <openssl/x509v3.h>
+#include <sys/stat.h>
 
+#include <cstdio>
 #include <memory>
 
 namespace Velmar {
@@ -43,10 +45,30 @@ int VerifySigner(X509* signer, STACK_OF(X509) * others) {
   return X509_get_extended_key_usage(signer) & XKU_CODE_SIGN ? X509_V_OK : X509_V_ERR_INVALID_PURPOSE;
 }
 
+// Somebody may put another file in its place, or write into it, while it is checked. It is loaded by its name, by which it finds what lies
+// beside it.
+class Unchanged {
+public:
+  explicit Unchanged(BIO* opened) {
+    std::FILE* file = nullptr;
+    mIsKnown = opened && BIO_get_fp(opened, &file) == 1 && ::fstat(::fileno(file), &mBefore) == 0;
+  }
+  bool IsAt(std::string const& path) const {
+    struct stat now {};
+    return mIsKnown && ::stat(path.c_str(), &now) == 0 && now.st_dev == mBefore.st_dev &&
+           now.st_ino == mBefore.st_ino && now.st_ctim.tv_sec == mBefore.st_ctim.tv_sec &&
+           now.st_ctim.tv_nsec == mBefore.st_ctim.tv_nsec;
+  }
+
+private:
+  struct stat mBefore {};
+  bool mIsKnown = false;
+};
+
 }  // namespace
 
 PlugInSignature PlugInSignature::Check(std::string const& library) {
-  std::string const path = library + ".p7s";
+  std::string const path = GetPath(library);
   PlugInSignature result;
   if (!OpenedFile(BIO_new_file(path.c_str(), "rb"))) {
     ERR_clear_error();
@@ -55,6 +77,7 @@ PlugInSignature PlugInSignature::Check(std::string const& library) {
   result.verdict = kInvalid;
   Message const message = ReadMessage(path);
   OpenedFile const content(BIO_new_file(library.c_str(), "rb"));
+  Unchanged const checked(content.get());
   bool const isSound = message && content && CMS_is_detached(message.get()) == 1 &&
                        CMS_verify(message.get(), nullptr, nullptr, content.get(), nullptr,
                                   CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) == 1;
@@ -65,7 +88,8 @@ PlugInSignature PlugInSignature::Check(std::string const& library) {
     if (X509* const signer = signers ? sk_X509_value(signers.get(), 0) : nullptr) {
       result.signer = GetNameOf(signer);
       result.reason = static_cast<unsigned long>(VerifySigner(signer, others.get()));
-      if (result.reason == X509_V_OK && !result.signer.empty()) result.verdict = kGood;
+      if (result.reason == X509_V_OK && !result.signer.empty() && checked.IsAt(library))
+        result.verdict = kGood;
     }
   }
   ERR_clear_error();

@@ -12,6 +12,7 @@ namespace Velmar {
 //     Tools.qnx64.p7s
 struct PlugInSignature {
   enum Verdict { kGood, kMissing, kInvalid };
+  static std::string GetPath(std::string const& library) { return library + ".p7s"; }
   static PlugInSignature Check(std::string const& library);
 
   Verdict verdict = kMissing;
