@@ -13,6 +13,7 @@
 #include "DBQueryProgram.h"
 #include "Desk.h"
 #include "NetHostSession.h"
+#include "OpenSSL.h"
 #include "SharedShop.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCOpen.h"
@@ -377,6 +378,24 @@ TEST_F(EncryptedShop, SomebodyMayAcceptTheCertificateOfAHost) {
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   EXPECT_EQ(hers.asked, question + question) << "it is known by now";
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+}
+
+// Applications may have one before they start the engine, and accept fewer hosts than it does.
+TEST_F(ProvenShop, AnApplicationHasItsOwnCheckOfHosts) {
+  bool throws = false;
+  OpenSSL::RegCertVerificationCallback([&](Certificate const&, int, QNCertVerifyCallBackInfo*) {
+    if (throws) throw std::runtime_error("there is nobody to ask");
+    return false;
+  });
+  InstallHosts();
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  EXPECT_NE(hers.OpenFileUser(remote, path), 0);
+  throws = true;
+  EXPECT_NE(hers.OpenFileUser(remote, path), 0);
+  OpenSSL::RegCertVerificationCallback({});
+  InstallHosts();
+  EXPECT_EQ(hers.OpenFileUser(remote, path), 0);
 }
 
 // Whoever has taken the place of her host could not show his certificate, and would get everybody's password.

@@ -63,8 +63,9 @@ public:
   static char const* const kDefaultExtServersCiphers;     // for servers of others
   static constexpr long kOmniORBSSLOptions = 0x36400000;  // TLS 1.2 alone; a server chooses the cipher
 
-  // Decides about every peer: gets its certificate, what is wrong with it (0 for nothing) and the connection's receiver.
-  // An empty one leaves it at refusing what is wrong. Web servers with another host's certificate are refused in any case.
+  // Decides about every peer: gets its certificate, what is wrong with it (0 for nothing) and the connection's receiver. When it throws,
+  // the peer is refused. An empty one leaves it at refusing what is wrong. Where there is none when the engine starts, that of DBSession
+  // decides. Web servers with another host's certificate are refused in any case.
   using CertVerificationCallback = std::function<bool(Certificate const&, int, QNCertVerifyCallBackInfo*)>;
   static void RegCertVerificationCallback(CertVerificationCallback callback);
   static CertVerificationCallback GetCertVerificationCallback();

@@ -6,6 +6,7 @@
 
 #include "SSLThreadStorage.h"
 #include "network/PemText.h"
+#include "support/Application.h"
 #include "support/Debug.h"
 
 namespace Velmar {
@@ -152,7 +153,8 @@ int OpenSSL::VerifyCert(X509_STORE_CTX* context, void*, Error& chainError) {
   }
   int const code = peer.VerifyHostName(thread.GetHostAddress(true)) ? chainError.GetCode() : kErrorWrongHost;
   CertVerificationCallback const decide = GetCertVerificationCallback();
-  bool const accepted = decide ? decide(peer, code, info) : code == 0;
+  // Those who have called this are written in C, and nothing can be thrown through them.
+  bool const accepted = decide ? AskApplication([&] { return decide(peer, code, info); }) : code == 0;
   if (!accepted) {
     if (info) info->SetCertVerifyError(code);
     DebugPrint(57) << "OpenSSL::VerifyCert() server certificate verification failure, had err: " << code;

@@ -91,7 +91,9 @@ void InstallHosts() {
   DBHostContainers::Install(&containers);
   RCConnection::SetBackChannelCallback(&TakeFromHost);
   DBHostedFile::Install();
-  OpenSSL::RegCertVerificationCallback(&DBSession::CertificateVerificationCallback);
+  // An application that has its own check may refuse hosts that this one accepts.
+  if (!OpenSSL::GetCertVerificationCallback())
+    OpenSSL::RegCertVerificationCallback(&DBSession::CertificateVerificationCallback);
 }
 
 void TickHosts() {
