@@ -11,6 +11,7 @@
 #include "../records/Shop.h"
 #include "../support/Killed.h"
 #include "../support/OpenSSLProgram.h"
+#include "DBCalcScan.h"
 #include "vaultine/plugins/DBPlugIns.h"
 
 namespace Velmar {
@@ -187,6 +188,13 @@ TEST_F(SignedPlugInTest, NewOnesTakeTheirPlacesWhenTheyAreSigned) {
     EXPECT_TRUE(DBPlugIn::RemovePlugIn(PathOf("Twice.qnx64")));
     EXPECT_EQ(Enable("Twice.qnx64", 0), "") << "with its own signature";
   }
+}
+
+TEST_F(DBPlugInTest, ThoseThatAreEnabledStaySoUntilTheNextStart) {
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  DBCalcScan::UnSetup();
+  DBCalcScan::Setup();
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
 }
 
 TEST_F(DBPlugInTest, TakesTheirPlaces) {

@@ -12,7 +12,7 @@ namespace Velmar {
 // The functions that applications add to formulas, for the whole process. Any thread may add, remove and call
 // them. Errors: 1210 it is there already, 14 impossible bounds, 1208 there is none. Formulas call those of enabled plug-ins, and the
 // application's own, whose plug-in is "QNTA" or "QNTB"; all others give 113. They go when the engine stops, and are added again after its
-// next start: without them records would store "?".
+// next start: without them records would store "?". Those of enabled plug-ins stay.
 //
 // A formula that gives a record its value may call one that takes cursors elsewhere, writes, makes records or gives up the transaction.
 // When it changes what its own formula reads, that is solved once more. The transaction, and the cursor by which the record is being

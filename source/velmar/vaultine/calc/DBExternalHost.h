@@ -14,6 +14,7 @@ public:
   static DBExternalHost& Get() noexcept { return *sInstance; }
   static void Install(DBExternalHost* host) noexcept { sInstance = host ? host : &sDirect; }
 
+  virtual bool IsEnabled(QuadChar const& /*plugIn*/) { return false; }
   // False: it can't be called now. Else its code stays until Leave.
   virtual bool Enter(QuadChar const&) { return true; }
   virtual void Leave() noexcept {}

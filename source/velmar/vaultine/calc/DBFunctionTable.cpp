@@ -58,10 +58,12 @@ void DBFunctionTable::Reload() {
   Load();
 }
 
+// A plug-in that is enabled stays so, and would not add its functions again.
 void DBFunctionTable::Clear() {
   std::unique_lock const lock(mMutex);
-  mExternal.clear();
-  mExternalNames.clear();
+  std::erase_if(mExternal,
+                [](auto const& each) { return !DBExternalHost::Get().IsEnabled(each.first.plugin); });
+  NameExternal();
 }
 
 // A word operator or constant followed by "(" is not a call of something else.

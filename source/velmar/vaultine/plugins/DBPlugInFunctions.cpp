@@ -31,11 +31,13 @@ std::map<StepKey, ScriptStep>& GetSteps() {
 
 class PlugInHost : public DBExternalHost {
 public:
+  bool IsEnabled(QuadChar const& plugIn) override {
+    return DBPlugIn::GetPlugInStatus(plugIn) == DBPlugIn::kEnabled;
+  }
   // The two groups that come with the application are no plug-ins.
   bool Enter(QuadChar const& plugIn) override {
     bool const isBuiltIn = plugIn == QuadChar("QNTA") || plugIn == QuadChar("QNTB");
-    return (isBuiltIn || DBPlugIn::GetPlugInStatus(plugIn) == DBPlugIn::kEnabled) &&
-           DBPlugIn::PrepareExecutePlugin();
+    return (isBuiltIn || IsEnabled(plugIn)) && DBPlugIn::PrepareExecutePlugin();
   }
   void Leave() noexcept override { DBPlugIn::FinishExecutePlugin(); }
   int Call(DBPlugIn::Function function, short id, DBExpressionEnv const& env, DBDataVect const& arguments,
