@@ -13,7 +13,8 @@ class GuestIndex;
 
 // The host's own session: it has every file open that guests may use. Each of their logins has a session of its own beside it,
 // with his rights, locks and transactions. There is one while files are shared (DBSession::GetNetHostSession). A program that
-// hosts files may derive its own, and set it before it shares the first one. Any thread may call it.
+// hosts files may derive its own, and set it before it shares the first one. That goes when the engine stops, and with it what it refuses:
+// after the next start the program sets another one. Any thread may call it.
 class VELMAR_EXPORT NetHostSession : public DBSession {
 public:
   NetHostSession();
