@@ -662,6 +662,9 @@ TEST_F(DBRelatedFindTest, CanBeCancelled) {
   auto const found = DBResultSet::Create(*file, customers.alias);
   EXPECT_EQ(found->Find(others), 1);
   EXPECT_EQ(found->GetRowCount(), 0);  // least of all those that were to be omitted
+  found->IncludeAll(false);
+  EXPECT_EQ(found->Constrain(others), 1);
+  EXPECT_EQ(found->GetRowCount(), 4) << "nobody knows which of them are left";
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(Find(customers, {{u"City", u"O*l*"}}), (RowSet{1, 2, 4}));
 }
