@@ -112,6 +112,43 @@ TEST(DBDataTest, TheKindFollowsTheValue) {
             Make(u"5/7/2024", kDataDate, Locale::kEnglish).GetAsDate());
 }
 
+// Whoever shows or exports any value asks whether it is a picture first.
+TEST(DBDataTest, StaysWhatItIsWhateverItIsAskedFor) {
+  struct {
+    DBDataType kind;
+    char16_t const* typed;
+  } const cases[] = {{kDataNumber, u"12.50"},
+                     {kDataDate, u"2024-05-07"},
+                     {kDataTime, u"12:30:00"},
+                     {kDataTimeStamp, u"2024-05-07 12:30:00"},
+                     {kDataText, u"42"}};
+  for (auto const& c : cases) {
+    DBData const value = Make(c.typed, c.kind);
+    EXPECT_EQ(value.GetBinaryData().GetCount(), 0);
+    EXPECT_EQ(value.GetAsNumber(), Make(c.typed, c.kind).GetAsNumber()) << "of kind " << c.kind;
+    EXPECT_EQ(value.GetBinaryData().GetCount(), 0);
+    EXPECT_TRUE(value.GetAsBoolean());
+    EXPECT_FALSE(value.IsEmpty());
+  }
+
+  DBData picture;
+  ASSERT_EQ(picture.GetBinaryData(true).Add(QuadChar::kType_PNG, 3, "abc"), 0);
+  EXPECT_TRUE(picture.GetAsDate().IsEmpty());
+  EXPECT_FALSE(picture.IsEmpty());
+  EXPECT_EQ(picture.GetBinaryData().GetCount(), 1);
+}
+
+TEST(DBDataTest, TodayAndTheTimeMayComeAsNow) {
+  DateTime const now = Make(u"2024-05-07 15:04:05", kDataTimeStamp).GetAsTimeStamp();
+  DBData date, time;
+  date.SetAsDate(now);
+  time.SetAsTime(now);
+  EXPECT_EQ(date.GetAsDate(), Make(u"2024-05-07", kDataDate).GetAsDate());
+  EXPECT_EQ(date.Validate(kDataDate, true, false), 0);
+  EXPECT_EQ(time.GetAsTime(), Make(u"15:04:05", kDataTime).GetAsTime());
+  EXPECT_EQ(time.Validate(kDataTime, true, false), 0);
+}
+
 TEST(DBDataTest, ContainersHaveATextAndStreams) {
   DBData value = Make(u"", kDataText);
   EXPECT_FALSE(value.GetAsBoolean());

@@ -28,6 +28,16 @@ bool IsEmptyContainer(DBBinaryData const* container) noexcept {
   return !container || container->GetCount() == 0;
 }
 
+void LeaveTimeOut(DateTime& date) {
+  date.SetTime(0, 0, 0, 0);
+  date.SetTimeStyle(DateTime::kNoTime);
+}
+
+void LeaveDateOut(DateTime& time) {
+  time.SetDate(0, 0, 0);
+  time.SetHasDate(false);
+}
+
 // Who stored a copy that lacks its text would delete the field.
 void CopyText(Text& to, Text const& from) {
   if (to.Set(from) != 0) throw std::bad_alloc();
@@ -149,6 +159,9 @@ void DBData::SetDateTime(DateTime const& value, DBDataType storeAs, DBDataType t
   Clear(type);
   if (storeAs != kDataDate && storeAs != kDataTime) storeAs = kDataTimeStamp;
   (storeAs == kDataDate ? mDate : storeAs == kDataTime ? mTime : mTimeStamp) = value;
+  // Today is a date also when it comes as now.
+  if (storeAs == kDataDate && value.GetTimeStyle() != DateTime::kNoTime) LeaveTimeOut(mDate);
+  if (storeAs == kDataTime && value.HasDate()) LeaveDateOut(mTime);
   mCurrent = storeAs;
   mTextIsCurrent = false;
   mNativeIsCurrent = mNative == storeAs;
@@ -256,8 +269,9 @@ bool DBData::GetAsBoolean() const {
 DBBinaryData& DBData::GetBinaryData() const {
   if (mNative == kDataContainer && mNativeIsCurrent) mCurrent = kDataContainer;
   if (mCurrent != kDataContainer) {
-    // A value without a container is still there as a text.
+    // A value without a container is still there as a text and in its own kind.
     if (!mTextIsCurrent && mCurrent != kDataNone) MakeText();
+    if (mNative != kDataContainer) ConvertToNative();
     GetContainer();
     EmptyContainer();
     mCurrent = kDataContainer;
@@ -280,11 +294,12 @@ bool DBData::IsEmpty() const {
     if (!mContainer) return true;
     return GetBinaryData().GetCount() == 0;
   };
+  bool const isContainer = mNative == kDataContainer && mNativeIsCurrent;  // whatever it was last asked for
   if (mTextIsCurrent) {
     if (!GetTextObj().IsEmpty()) return false;
-    return mCurrent != kDataContainer || containerIsEmpty();
+    return !(isContainer || mCurrent == kDataContainer) || containerIsEmpty();
   }
-  switch (mCurrent) {
+  switch (isContainer ? kDataContainer : mCurrent) {
     case kDataText:
       return GetTextObj().IsEmpty();
     case kDataNumber:
@@ -483,8 +498,7 @@ void DBData::ConvertToDate() const {
       mDate = DateTime();
       break;
   }
-  mDate.SetTime(0, 0, 0, 0);
-  mDate.SetTimeStyle(DateTime::kNoTime);
+  LeaveTimeOut(mDate);
   mCurrent = kDataDate;
 }
 
@@ -512,8 +526,7 @@ void DBData::ConvertToTime() const {
       mTime = DateTime();
       break;
   }
-  mTime.SetDate(0, 0, 0);
-  mTime.SetHasDate(false);
+  LeaveDateOut(mTime);
   mCurrent = kDataTime;
 }
 
