@@ -142,6 +142,21 @@ TEST_F(DBContainersTest, OnePictureIsOneEntryWhoeverHasIt) {
   static_cast<void>(second);
 }
 
+TEST_F(DBContainersTest, WhatIsChangedInAValueIsStored) {
+  for (char16_t const* const name : {u"Inside", u"Secure", u"Open"}) {
+    DBRecordCursor cursor(*file, orders, AddPicture(name, "a letter"));
+    DBData value;
+    ASSERT_EQ(GetValue(cursor, name, value), 0);
+    ByteBuffer* data = nullptr;
+    ASSERT_EQ(value.GetBinaryData().GetData(QuadChar::kType_main, data), 0);
+    ASSERT_EQ(data->Append(", signed", 8), 0);
+    DBTransaction transaction;
+    ASSERT_EQ(PutValue(cursor, transaction, name, value), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetPicture(cursor, name), "a letter, signed");
+  }
+}
+
 TEST_F(DBContainersTest, AfterTheLastKeyThereIsNoFurtherPicture) {
   HBFile* const main = file->GetMainFile();
   LibraryEntry::Key const last(~std::uint64_t{0});

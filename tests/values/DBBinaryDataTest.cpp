@@ -125,6 +125,22 @@ TEST(DBBinaryData, EqualContentsHaveOneDigest) {
   EXPECT_EQ(b.GetMasterMD5(), u"101A0E3E2F58188B3E2FFC1057316C13");
 }
 
+TEST(DBBinaryData, WhatIsWrittenIntoAStreamCounts) {
+  DBBinaryData value;
+  ByteBuffer& picture = value.Add(QuadChar::kType_PNG);
+  ByteBuffer& name = value.Add(QuadChar::kType_FNAM);  // it goes before the other
+  ASSERT_EQ(picture.Set("one", 3), 0);
+  ASSERT_EQ(name.Set("n", 1), 0);
+  EXPECT_EQ(Content(value, QuadChar::kType_PNG), "one");
+  DBBinaryData former = value;
+  EXPECT_TRUE(DBBinaryData::IsEqual(value, former));
+  ASSERT_EQ(picture.Set("two", 3), 0);
+  DBBinaryData copy = value;
+  EXPECT_FALSE(DBBinaryData::IsEqual(copy, former));
+  EXPECT_FALSE(DBBinaryData::IsEqual(value, former));
+  EXPECT_TRUE(DBBinaryData::IsEqual(copy, value));
+}
+
 TEST(DBBinaryData, ComesInPieces) {
   std::string const bytes = Counting((3 << 20) + 5);
   DBBinaryData value;
@@ -139,6 +155,15 @@ TEST(DBBinaryData, ComesInPieces) {
   DBBinaryData copy = value;
   value.RemoveAll();
   EXPECT_EQ(Content(copy, QuadChar::kType_MP4), bytes);
+
+  std::uint32_t const picture = value.BeginAdd(QuadChar::kType_PNG);
+  std::uint32_t const name = value.BeginAdd(QuadChar::kType_FNAM);  // it goes before the other
+  ASSERT_EQ(value.AppendAdd(picture, 7, "picture"), 0);
+  ASSERT_EQ(value.AppendAdd(name, 4, "name"), 0);
+  ASSERT_EQ(value.FinishAdd(name), 0);
+  ASSERT_EQ(value.FinishAdd(picture), 0);
+  EXPECT_EQ(Content(value, QuadChar::kType_PNG), "picture");
+  EXPECT_EQ(Content(value, QuadChar::kType_FNAM), "name");
 
   EXPECT_EQ(copy.AppendAdd(index, 1, "x"), kErrorOutOfRange);
   EXPECT_EQ(copy.FinishAdd(index), kErrorOutOfRange);

@@ -67,7 +67,7 @@ public:
   QuadChar GetType(std::int32_t index) const noexcept;  // kType_None beyond the last
   std::uint32_t GetSize(std::int32_t index) const noexcept;
   std::int32_t GetIndex(QuadChar const& type) const noexcept;  // the first with data; -1 when there is none
-  ByteBuffer& Add(QuadChar const& type);
+  ByteBuffer& Add(QuadChar const& type);  // to be filled; it is there until the stream goes
   Error Add(QuadChar const& type, std::uint32_t length, void const* data) {
     return Add(type).Set(data, length);
   }
@@ -297,19 +297,22 @@ private:
   };
   struct DataStream {
     QuadChar type;
-    ByteBuffer buffer;
-    std::uint32_t size = 0;  // until it is open
-    bool isOpen = true;
-    bool isStored = false;               // the table has it
-    std::shared_ptr<Addition> addition;  // until it is finished
+    std::unique_ptr<ByteBuffer>
+        buffer;              // null until it is open; it stays where it is, since callers write there
+    std::uint32_t size = 0;  // until then
+    bool isStored = false;   // the table has it
+    std::shared_ptr<Addition> addition = nullptr;  // until it is finished
+    std::uint64_t content = 0;                     // the number of what the digest and the table know
 
+    bool IsEdited() const noexcept { return buffer && buffer->GetContentNumber() != content; }
     std::uint32_t GetSize() const noexcept {
-      return isOpen ? static_cast<std::uint32_t>(buffer.GetSize()) : size;
+      return buffer ? static_cast<std::uint32_t>(buffer->GetSize()) : size;
     }
   };
 
   std::int32_t FindPublished(std::int32_t index) const noexcept;
   void NoteChange(QuadChar const& type) noexcept;
+  void NoteEdits() noexcept;  // of what callers have written into streams
   DataStream* FindAddition(std::uint32_t index) noexcept;
   std::uint32_t GetUncompressedSize(std::int32_t index);
   std::string ReadStart(QuadChar const& type, std::size_t length);  // empty when it has fewer bytes

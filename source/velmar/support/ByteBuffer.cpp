@@ -1,17 +1,24 @@
 #include "support/ByteBuffer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "support/Streams.h"
 
 namespace Velmar {
 
+void ByteBuffer::NoteChange() noexcept {
+  static std::atomic<std::uint64_t> last = 0;
+  mContent = last.fetch_add(1, std::memory_order_relaxed) + 1;
+}
+
 Error ByteBuffer::Set(void const* bytes, std::size_t length) {
   auto copy = std::make_shared<std::string>(static_cast<char const*>(bytes), length);  // they may be our own
   *this = ByteBuffer();
   mBytes = std::move(copy);
   mSize = length;
+  NoteChange();
   return 0;
 }
 
@@ -29,6 +36,7 @@ Error ByteBuffer::Append(void const* bytes, std::size_t length) {
   }
   mBytes->append(static_cast<char const*>(bytes), length);
   mSize = mBytes->size();
+  NoteChange();
   return 0;
 }
 
@@ -39,6 +47,7 @@ Error ByteBuffer::Reset(RefCountedObjPtr<SwapIStream> stream) {
   if (!stream || !stream->Seek(0)) return kErrorOutOfMemory;
   mSize = stream->SizeOf();
   mStream = std::move(stream);
+  NoteChange();
   return 0;
 }
 

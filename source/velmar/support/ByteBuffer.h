@@ -22,7 +22,11 @@ public:
   ByteBuffer() = default;
   ByteBuffer(void const* bytes, std::size_t length) { static_cast<void>(Set(bytes, length)); }
   ByteBuffer(ByteBuffer const& other)
-      : mBytes(other.mBytes), mStream(other.mStream), mSize(other.mSize), mWindowSize(other.mWindowSize) {}
+      : mBytes(other.mBytes),
+        mStream(other.mStream),
+        mSize(other.mSize),
+        mContent(other.mContent),
+        mWindowSize(other.mWindowSize) {}
   ByteBuffer(ByteBuffer&& other) noexcept { Swap(other); }
   ByteBuffer& operator=(ByteBuffer other) noexcept {
     Swap(other);
@@ -40,6 +44,8 @@ public:
   bool IsStreamed() const noexcept { return static_cast<bool>(mStream); }
   RefCountedObjPtr<SwapIStream> const& GetStream() const noexcept { return mStream; }
   std::uint64_t GetSize() const noexcept { return mSize; }
+  // Copies have it, too, and each change gives a new one; 0 for an empty one.
+  std::uint64_t GetContentNumber() const noexcept { return mContent; }
 
   // The bytes from an offset on: as many as the window holds, the rest at the end, null beyond it. They stay
   // until the next read.
@@ -60,10 +66,12 @@ public:
   friend bool operator==(ByteBuffer const& a, ByteBuffer const& b);
 
 private:
+  void NoteChange() noexcept;
   void Swap(ByteBuffer& other) noexcept {
     std::swap(mBytes, other.mBytes);
     std::swap(mStream, other.mStream);
     std::swap(mSize, other.mSize);
+    std::swap(mContent, other.mContent);
     std::swap(mWindowSize, other.mWindowSize);
     std::swap(mWindow, other.mWindow);
     std::swap(mWindowOffset, other.mWindowOffset);
@@ -72,6 +80,7 @@ private:
   std::shared_ptr<std::string> mBytes;
   RefCountedObjPtr<SwapIStream> mStream;
   std::uint64_t mSize = 0;
+  std::uint64_t mContent = 0;
   std::uint32_t mWindowSize = kUsualWindow;
   mutable std::string mWindow;
   mutable std::uint64_t mWindowOffset = 0;

@@ -13,6 +13,7 @@ namespace Velmar {
 struct DBBinaryData::Addition {
   CollectedBytes bytes;
   unistring name;  // of the file that the whole value is to be made from
+  std::uint32_t index = ~0u;
 };
 
 namespace {
@@ -48,9 +49,12 @@ DBBinaryData& DBBinaryData::operator=(DBBinaryData const& other) {
   std::vector<DataStream> streams;
   for (DataStream const& stream : other.mStreams) {
     // What the table has each copy opens for itself.
-    bool const isLeft = stream.isStored && (!stream.isOpen || stream.buffer.IsStreamed());
-    streams.push_back({stream.type, isLeft ? ByteBuffer() : CopyBuffer(stream.buffer), stream.GetSize(),
-                       !isLeft, stream.isStored, stream.addition});
+    bool const isEdited = stream.IsEdited();
+    bool const isLeft = !stream.buffer || (stream.isStored && stream.buffer->IsStreamed() && !isEdited);
+    auto copy = isLeft ? nullptr : std::make_unique<ByteBuffer>(CopyBuffer(*stream.buffer));
+    std::uint64_t const content = isEdited ? ~std::uint64_t() : isLeft ? 0 : copy->GetContentNumber();
+    streams.push_back(
+        {stream.type, std::move(copy), stream.GetSize(), stream.isStored, stream.addition, content});
   }
   mStreams = std::move(streams);
   mSourceFile = other.mSourceFile;
@@ -81,7 +85,7 @@ void DBBinaryData::Bind(std::shared_ptr<DBStoredContainer> stored) {
   std::vector<DBStoredContainer::Stream> table;
   if (!mStored || mStored->ReadTable(table, mCRC) != 0) return;
   for (DBStoredContainer::Stream const& stream : table)
-    mStreams.push_back({stream.type, {}, stream.size, false, true, nullptr});
+    mStreams.push_back({stream.type, nullptr, stream.size, true, nullptr});
   mCRCIsValid = true;
 }
 
@@ -117,11 +121,20 @@ void DBBinaryData::NoteChange(QuadChar const& type) noexcept {
   mIsChanged = true;
 }
 
+void DBBinaryData::NoteEdits() noexcept {
+  for (DataStream& stream : mStreams) {
+    if (!stream.IsEdited()) continue;
+    NoteChange(stream.type);
+    stream.isStored = false;
+    stream.content = stream.buffer->GetContentNumber();
+  }
+}
+
 ByteBuffer& DBBinaryData::Add(QuadChar const& type) {
   NoteChange(type);
   auto const at = std::find_if(mStreams.begin(), mStreams.end(),
                                [&](DataStream const& stream) { return !(stream.type < type); });
-  return mStreams.insert(at, DataStream{type, {}, 0, true, false, nullptr})->buffer;
+  return *mStreams.insert(at, DataStream{type, std::make_unique<ByteBuffer>()})->buffer;
 }
 
 bool DBBinaryData::Remove(QuadChar const& type) {
@@ -147,7 +160,7 @@ void DBBinaryData::SetType(std::int32_t index, QuadChar const& type) {
 Error DBBinaryData::GetData(std::int32_t index, ByteBuffer*& data) {
   data = nullptr;
   if (Error const error = LoadStream(index); error != 0) return error;
-  data = &mStreams[index].buffer;
+  data = mStreams[index].buffer.get();
   return 0;
 }
 
@@ -173,7 +186,10 @@ std::string DBBinaryData::ReadStart(QuadChar const& type, std::size_t length) {
 // --- In pieces ---------------------------------------------------------------------------------------------
 
 DBBinaryData::DataStream* DBBinaryData::FindAddition(std::uint32_t index) noexcept {
-  return index < mStreams.size() && mStreams[index].addition ? &mStreams[index] : nullptr;
+  auto const at = std::find_if(mStreams.begin(), mStreams.end(), [&](DataStream const& stream) {
+    return stream.addition && stream.addition->index == index;
+  });
+  return at == mStreams.end() ? nullptr : &*at;
 }
 
 std::uint32_t DBBinaryData::BeginAdd(QuadChar const& type) {
@@ -181,7 +197,14 @@ std::uint32_t DBBinaryData::BeginAdd(QuadChar const& type) {
   auto const added = std::find_if(mStreams.begin(), mStreams.end(),
                                   [&](DataStream const& stream) { return stream.type == type; });
   added->addition = std::make_shared<Addition>();
-  return static_cast<std::uint32_t>(GetIndex(type));
+  // Its number is its place, as it is now, unless one that is under way has that: others may come to stand before both.
+  auto index = static_cast<std::uint32_t>(added - mStreams.begin());
+  while (FindAddition(index)) ++index;
+  added->addition->index = index;
+  auto const first = static_cast<std::uint32_t>(GetIndex(type));
+  return &mStreams[first] == &*added
+             ? index
+             : first;  // one with data stands for its type, and nothing is added to that
 }
 
 Error DBBinaryData::AppendAdd(std::uint32_t index, std::uint32_t length, void const* data) {
@@ -194,7 +217,7 @@ Error DBBinaryData::FinishAdd(std::uint32_t index) {
   if (!stream) return kErrorOutOfRange;
   std::shared_ptr<Addition> const addition = std::exchange(stream->addition, nullptr);
   NoteChange(stream->type);
-  if (addition->name.empty()) return addition->bytes.MoveTo(stream->buffer);
+  if (addition->name.empty()) return addition->bytes.MoveTo(*stream->buffer);
   ByteBuffer bytes;
   Error const error = addition->bytes.MoveTo(bytes);
   return error != 0 ? error : LoadFromByteBuffer(bytes, addition->name);
@@ -248,6 +271,7 @@ std::uint32_t DBBinaryData::PublishedConstructAdd(unistring const& fileName) {
 // --- The whole value ---------------------------------------------------------------------------------------
 
 Error DBBinaryData::GetCRC(CRC& crc) {
+  NoteEdits();
   if (!mCRCIsValid) {
     CRCContext context;
     bool mayChange = false;
@@ -299,7 +323,7 @@ int DBBinaryData::Compare(DBBinaryData& a, DBBinaryData& b) {
 std::uint64_t DBBinaryData::GetMemoryFootprint() const noexcept {
   std::uint64_t size = sizeof *this;
   for (DataStream const& stream : mStreams)
-    size += sizeof stream + (stream.buffer.IsStreamed() ? 0 : stream.buffer.GetSize());
+    size += sizeof stream + (stream.buffer && !stream.buffer->IsStreamed() ? stream.buffer->GetSize() : 0);
   return size;
 }
 
@@ -321,29 +345,33 @@ QuadChar DBBinaryData::ExtractDataType(HBKey<5> const& key) noexcept {
 
 bool DBBinaryData::IsStoredIn(DBFileUser const& fileUser, HBSerialKey<5> const& table) const noexcept {
   return mStored && !mIsChanged && mSourceFile == DBValueContext::Get().GetOpening(fileUser) &&
-         mTable == table;
+         mTable == table &&
+         std::none_of(mStreams.begin(), mStreams.end(), [](auto const& stream) { return stream.IsEdited(); });
 }
 
 bool DBBinaryData::IsFullyLoaded() const noexcept {
   return mKey == KUnknown || std::all_of(mStreams.begin(), mStreams.end(),
-                                         [](DataStream const& stream) { return stream.isOpen; });
+                                         [](DataStream const& stream) { return stream.buffer != nullptr; });
 }
 
 bool DBBinaryData::IsFullyUnloaded() const noexcept {
-  return !(mKey == KUnknown) && std::none_of(mStreams.begin(), mStreams.end(),
-                                             [](DataStream const& stream) { return stream.isOpen; });
+  return !(mKey == KUnknown) && std::none_of(mStreams.begin(), mStreams.end(), [](DataStream const& stream) {
+    return stream.buffer != nullptr;
+  });
 }
 
 Error DBBinaryData::LoadStream(std::int32_t index) {
   if (index < 0 || index >= GetCount()) return kErrorMissing;
   DataStream& stream = mStreams[index];
-  if (stream.isOpen) return 0;
+  if (stream.buffer) return 0;
   if (!mStored) return kErrorMissing;
   if (!mStored->IsHere(stream.type)) {
     if (Error const error = DBContainerStore::Get().Fetch(*this, stream.type); error != 0) return error;
   }
-  if (Error const error = mStored->OpenStream(stream.type, stream.buffer); error != 0) return error;
-  stream.isOpen = true;
+  auto buffer = std::make_unique<ByteBuffer>();
+  if (Error const error = mStored->OpenStream(stream.type, *buffer); error != 0) return error;
+  stream.content = buffer->GetContentNumber();
+  stream.buffer = std::move(buffer);
   return 0;
 }
 
@@ -358,14 +386,14 @@ Error DBBinaryData::LoadAllAndDisconnect() {
     Error first;
     for (DataStream& stream : mStreams) {
       bool const isOfDatabase =
-          dynamic_cast<HBCharIStream const*>(stream.buffer.GetStream().get()) != nullptr;
-      if (isOfDatabase) first.Set(stream.buffer.LoadFromStream());
+          stream.buffer && dynamic_cast<HBCharIStream const*>(stream.buffer->GetStream().get());
+      if (isOfDatabase) first.Set(stream.buffer->LoadFromStream());
     }
     return first;
   }
   Error first = LoadAll();
   for (DataStream& stream : mStreams) {
-    if (first == 0) first = stream.buffer.LoadFromStream();
+    if (first == 0) first = stream.buffer->LoadFromStream();
   }
   if (first != 0) return first;
   std::erase_if(mStreams, [](DataStream const& stream) {
@@ -382,11 +410,11 @@ Error DBBinaryData::LoadAllAndDisconnect() {
 
 // Only what the table has can be read again.
 void DBBinaryData::Unload(std::int32_t index) {
+  NoteEdits();
   if (index < 0 || index >= GetCount() || !mStreams[index].isStored) return;
   DataStream& stream = mStreams[index];
   stream.size = stream.GetSize();
-  stream.buffer = {};
-  stream.isOpen = false;
+  stream.buffer.reset();
 }
 
 void DBBinaryData::UnloadAll() {
@@ -396,6 +424,7 @@ void DBBinaryData::UnloadAll() {
 // What was in memory is read from the file from now on.
 Error DBBinaryData::Save(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
                          DBCursor const* cursor, Task* task) {
+  NoteEdits();
   // Streams of one type have one place there. It is for the one that is read.
   for (std::int32_t i = GetCount() - 1; i >= 0; --i) {
     QuadChar const type = mStreams[i].type;

@@ -298,8 +298,8 @@ Error DBBinaryData::GeStreamSize(std::uint32_t& size) {
 UniversalPath DBBinaryData::GetStreamFilePath(QuadChar const& type) const {
   auto const stream = std::find_if(mStreams.begin(), mStreams.end(),
                                    [&](DataStream const& candidate) { return candidate.type == type; });
-  if (stream == mStreams.end()) return {};
-  auto const* const source = dynamic_cast<FileBackedIStream const*>(stream->buffer.GetStream().get());
+  if (stream == mStreams.end() || !stream->buffer) return {};
+  auto const* const source = dynamic_cast<FileBackedIStream const*>(stream->buffer->GetStream().get());
   if (!source) return {};
   File const& file = *source->GetFile();
   // Programs that save a file often put a new one in its place. The stream is that of the former one.
