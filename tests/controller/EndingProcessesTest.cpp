@@ -39,18 +39,22 @@ protected:
 // As programs do that meet an error: the engine lies on their stack, and nobody stops it.
 TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
   for (auto const end : {&std::exit, &std::quick_exit}) {
-    board.answered = 0;
-    TestFolder const own;
-    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
-                                         [end](Worker& worker) {
-                                           worker.Start(false);
-                                           worker.Create("List.jkd12");
-                                           worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0,
-                                                         "can't add");
-                                           end(worker.GetResult());
-                                         })),
-              0);
-    EXPECT_EQ(ReadAll(own), 12);
+    for (bool const isShared : {false, true}) {
+      SCOPED_TRACE(isShared);
+      board.answered = 0;
+      TestFolder const own;
+      EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                           [end, isShared](Worker& worker) {
+                                             worker.Start(false);
+                                             worker.Create("List.jkd12");
+                                             if (isShared) worker.BeginToShare();
+                                             worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0,
+                                                           "can't add");
+                                             end(worker.GetResult());
+                                           })),
+                0);
+      EXPECT_EQ(ReadAll(own), 12);
+    }
   }
 }
 

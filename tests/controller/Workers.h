@@ -65,11 +65,14 @@ public:
                                                        Text(), {}, done, u'\t', u'\n') == 0,
            "can't create a file");
   }
-  [[noreturn]] void Share(Board& board) {
+  void BeginToShare() {
     RCNetworkStack::SetListeningPort(0);
     RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
     file->EnableQnappWithFullAccess();
     Expect(file->SetShareable(true) == 0, "can't share the file");
+  }
+  [[noreturn]] void Share(Board& board) {
+    BeginToShare();
     board.port = mResult == 0 ? RCNetworkStack::GetListeningPort() : -1;
     for (;;) ::pause();
   }

@@ -15,7 +15,8 @@ namespace Velmar {
 namespace {
 
 std::mutex sHostMutex;
-std::shared_ptr<NetHostSession> sHost;
+auto& sHost =
+    *new std::shared_ptr<NetHostSession>;  // its files ask for it until they are closed, also after an exit()
 
 }  // namespace
 
