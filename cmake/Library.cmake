@@ -16,7 +16,20 @@ target_include_directories(vaultine INTERFACE
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/source/velmar>
   $<BUILD_INTERFACE:${PROJECT_BINARY_DIR}/rest>
   $<INSTALL_INTERFACE:${headers}>)
-set_target_properties(vaultine PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+
+# Applications have the sizes of the engine's classes and its inline functions compiled in. A library with other headers has another name,
+# so that it is installed beside the one that they were built with.
+include(cmake/Headers.cmake)
+list(TRANSFORM headers_of_applications PREPEND ${source}/)
+set_property(DIRECTORY ${PROJECT_SOURCE_DIR} APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${headers_of_applications})
+set(digests)
+foreach(header ${headers_of_applications})
+  file(SHA256 ${header} digest)
+  string(APPEND digests ${digest})
+endforeach()
+string(SHA256 digest "${digests}")
+string(SUBSTRING ${digest} 0 8 digest)
+set_target_properties(vaultine PROPERTIES VERSION ${PROJECT_VERSION}-${digest} SOVERSION ${PROJECT_VERSION}-${digest})
 if(NOT VELMAR_SANITIZER)
   target_link_options(vaultine PRIVATE LINKER:--no-undefined)
 endif()
