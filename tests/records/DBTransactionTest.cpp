@@ -828,6 +828,37 @@ TEST_F(DBTransactionTest, WhatAUserStopsWhileACommitCalculatesItIsNotLeftOut) {
   EXPECT_EQ(Get(order, u"Size") + Get(order, u"Weight"), "81");
 }
 
+// A list is sorted by what a formula gives, which is asked for the place that the record leaves.
+TEST_F(DBTransactionTest, WhoeverGivesUpARecordMayGiveUpAllOfThemMeanwhile) {
+  Notes const notes;
+  Notes::sNote = [] {};
+  AddFields({{u"Weight", kDataNumber, DBField::kUnstored, 0, u"Noted ( Quantity )"}});
+  for (bool const commits : {false, true}) {
+    SCOPED_TRACE(commits);
+    DBTransaction transaction;
+    auto const sorted = DBResultSet::Create(*file, orders);
+    DBRecordCursor added(sorted);
+    DBSortSpec byWeight;
+    byWeight.Add({DBSortSpec::Entry::kAscending, {orders, FieldOf(added, u"Weight").GetKey()}});
+    ASSERT_EQ(sorted->Sort(byWeight), 0);
+    ASSERT_EQ(added.Create(transaction), 0);
+    DBRecordCursor changed(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(changed, transaction, u"Quantity", u"8"), 0);
+    ASSERT_TRUE(sorted->GetSortTree());
+    int asked = 0;
+    Notes::sCount = 0;
+    Notes::sNote = [&] {
+      ++asked;
+      commits ? static_cast<void>(transaction.Commit()) : transaction.Abort();
+    };
+    EXPECT_EQ(transaction.RemoveRow(added), 0);
+    Notes::sNote = [] {};
+    EXPECT_GT(asked, 0);
+    EXPECT_FALSE(added.RowExists());
+    EXPECT_EQ(transaction.GetRowCount(), commits ? 1 : 0);
+  }
+}
+
 // Nobody knows then whether they are right.
 TEST_F(DBTransactionTest, CommitsGiveUpNoRecordThatCouldNotBeChecked) {
   Notes const notes;

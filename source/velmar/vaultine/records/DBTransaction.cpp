@@ -249,7 +249,15 @@ DBError DBTransaction::RemoveRow(DBRecordCursor const& cursor) {
 void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
   DBTableProxy& proxy = *table.proxy;
   HBSerialKey<9> const row(held.row);
-  if (held.state == kNew) proxy.PruneRecordSets(row);
+  if (held.state == kNew) {
+    // Sorted sets look for its place, which may take long enough for another click of its user.
+    std::uint32_t const id = mId;
+    {
+      Memory::Use const use(*this);
+      proxy.PruneRecordSets(row);
+    }
+    if (mId != id || table.Find(row.GetValue()) != &held) return;
+  }
   std::uint32_t const notice = Revert(file, table, held);
   table.Remove(held.row);
   mLastProxy = nullptr;  // sets have perhaps asked for it
