@@ -858,6 +858,28 @@ TEST_F(DBExternalFindTest, RelatesAllToThoseThatAreThere) {
   EXPECT_EQ(getRelated(), "1 3 5 4 ");
 }
 
+// Those that have gone were counted among them when the others got their numbers.
+TEST_F(DBExternalFindTest, RelatesAllAlsoToThoseThatNobodyHasReadYet) {
+  HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}});
+  DBTransaction changes;
+  DBRecordCursor asks(*file, asking);
+  ASSERT_EQ(asks.Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t SELECT seq FROM seq_1_to_5000");
+  HBSerialKey<5> const table = Import(u"t");
+  Relate(*file, asking, u"v", table, u"id", DBJoinPred::kJoinCartesian);
+  DBRecordCursor first(*file, table);
+  ASSERT_TRUE(first.GetNext());
+  EXPECT_EQ(Get(first, u"id"), "1");
+  server.Run("USE shop; DELETE FROM t WHERE id <= 10");
+  Source().SyncAllTables(nullptr);
+  std::string last;
+  int count = 0;
+  for (DBRecordCursor row(DBRelatedSet::Create(asks, table)); row.GetNext(); ++count) last = Get(row, u"id");
+  EXPECT_EQ(count, 4990);
+  EXPECT_EQ(last, "5000");
+}
+
 // An application that shows how far a search is may show records of its table, too.
 TEST_F(DBExternalFindTest, GivesNoNumberTwiceWhileItIsWatched) {
   constexpr int kRows = 30000;

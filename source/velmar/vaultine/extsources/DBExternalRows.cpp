@@ -172,8 +172,7 @@ std::int64_t DBExternalTable::CountKnown(DBRidList& all) {
 
 // Rows that others have added since the count take numbers that were meant for rows nobody has read yet. So who gives the last
 // one away counts again.
-DBError DBExternalTable::NumberTheRest() {
-  if (!mUnbound.IsClear()) return 0;
+DBError DBExternalTable::CountTheRest() {
   std::int64_t count = 0;
   if (DBError const error = CountRows(count); error != 0) return error;
   DBFileUser& fileUser = mSource.GetFileUser();
@@ -273,7 +272,9 @@ DBError DBExternalTable::DropVanished() {
     gone.Add(rows);
     if (!task.Continue()) return task.GetError();
   }
-  DBError const error = gone.IsClear() ? DBError() : LoadRows(gone, true);
+  DBError error = gone.IsClear() ? DBError() : LoadRows(gone, true);
+  // While they still counted, as many of those that nobody has read yet had no number.
+  if (error == 0 && !gone.IsClear()) error = CountTheRest();
   mMayLackKnown = error != 0;
   return error;
 }

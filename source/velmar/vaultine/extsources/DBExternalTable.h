@@ -117,7 +117,8 @@ private:
     std::vector<std::uint64_t> mMade;
   };
   std::int64_t CountKnown(DBRidList& all);
-  DBError NumberTheRest();
+  DBError NumberTheRest() { return mUnbound.IsClear() ? CountTheRest() : DBError(); }
+  DBError CountTheRest();
   std::uint64_t FindRow(unistring const& packed);
   void Bind(HBSerialKey<9> const& row, unistring const& packed);
   void Forget(HBSerialKey<9> const& row);
