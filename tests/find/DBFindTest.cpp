@@ -188,6 +188,33 @@ TEST_F(DBFindTest, ListsOfFoundSetsBelongToThem) {
   }
 }
 
+// Also its second change, and that of a set that had chosen its records before: whoever deletes all that are left would take others.
+TEST_F(DBFindTest, OrdersFollowTheListOfTheirSet) {
+  for (char16_t const* const name : {u"Ann", u"Ben", u"Cid", u"Dan"}) AddOrder(name, u"1", u"1");
+  DBRecordCursor const last(*file, orders, HBSerialKey<9>(4));
+  DBSortSpec backwards;
+  backwards.Add({DBSortSpec::Entry::kDescending, DBFieldSpec(orders, FieldOf(last, u"Customer").GetKey())});
+  auto const walk = [&](std::shared_ptr<DBResultSet> const& set) {
+    std::string names;
+    for (DBRecordCursor order(set); order.GetNext();) names += Get(order, u"Customer");
+    return names;
+  };
+  DBTempRidList some(*file);
+  some.AddRange(HBSerialKey<9>(2), 2);
+  for (bool const isChosen : {false, true}) {
+    auto const set = DBResultSet::Create(*file, orders);
+    if (isChosen) set->Exclude(last, 1);
+    ASSERT_EQ(set->Sort(backwards), 0);
+    EXPECT_EQ(walk(set), isChosen ? "CidBenAnn" : "DanCidBenAnn");
+    set->GetRowIdList().Remove(HBSerialKey<9>(1));
+    EXPECT_EQ(walk(set), isChosen ? "CidBen" : "DanCidBen");
+    set->GetRowIdList().Copy(some);
+    EXPECT_EQ(walk(set), "CidBen");
+    set->GetRowIdList().Add(HBSerialKey<9>(1));
+    EXPECT_EQ(walk(set), "CidBenAnn");
+  }
+}
+
 // Long texts are more than their keys.
 TEST_F(DBFindTest, TellsWhetherAValueExists) {
   unistring const longText(300, u'x');

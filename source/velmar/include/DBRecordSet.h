@@ -85,6 +85,7 @@ public:
 private:
   DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy,
               HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows = nullptr);
+  DBAbstractRidList& GetOwnRowIdList() const override;
   void UseOwnList(bool withAllRows);
   void ChooseRows();
   bool IsCurrent() const;
@@ -95,7 +96,7 @@ private:
   bool mPersists = false;
   std::atomic<bool> mIsPartial{false};
   std::uint32_t mChoice = 0;
-  std::unique_ptr<DBAbstractRidList> const mShownRows;  // while it has all
+  std::unique_ptr<DBAbstractRidList> const mShownRows;  // hears of who changes them
 };
 
 }  // namespace Velmar

@@ -32,7 +32,7 @@ public:
   // Keeps the list for the calling thread. It reads its file while it is locked, so whoever changes it with
   // the file locked must have taken the list before the file.
   void Grab() const;
-  void Release() const { mMutex.Release(); }
+  void Release() const;
 
   DBAbstractRidList(DBAbstractRidList const&) = delete;
   DBAbstractRidList& operator=(DBAbstractRidList const&) = delete;

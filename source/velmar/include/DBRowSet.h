@@ -106,6 +106,8 @@ public:
 protected:
   DBRowSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTableProxy& proxy, HBAbstractKey const& key,
            RowSetKeyType type);
+  // The same for the set itself, which brings its order and sums along with what it changes.
+  virtual DBAbstractRidList& GetOwnRowIdList() const { return GetRowIdList(); }
   HBPosition& GetPosition();  // of its node, which is made with the first call
   bool FindPosition();        // whether there is one
   // What another thread has sorted for it, when it was these rows by values of this version; otherwise null.
@@ -136,6 +138,7 @@ protected:
 private:
   friend class DBCursor;
   friend class DBSummary;
+  bool LacksOrder() const noexcept { return mOrder != kUnsorted && (!mSortTree || mIsOutdated); }
   DBError SortRows();
   DBError SortRows(DBSortSpec const& spec);
   void AddCursor(DBCursor& cursor);

@@ -53,8 +53,8 @@ void DBRecordSet::IncludeRow(HBSerialKey<9> const& row) {
 void DBRecordSet::PruneRow(HBSerialKey<9> const& row) {
   if (!IsMasterSet()) {
     if (row == KAll) {
-      GetRowIdList().Clear();
-    } else if (!GetRowIdList().Remove(row)) {
+      GetOwnRowIdList().Clear();
+    } else if (!GetOwnRowIdList().Remove(row)) {
       return;
     }
   }
@@ -74,7 +74,7 @@ void DBRecordSet::IncludeRows(DBAbstractRidList& rows) {
 }
 
 void DBRecordSet::PruneRows(DBAbstractRidList& rows) {
-  if (!IsMasterSet()) GetRowIdList().PruneRids(rows);
+  if (!IsMasterSet()) GetOwnRowIdList().PruneRids(rows);
   RemoveFromOrder(rows);
   ResetCursorOffsets();
 }
@@ -89,7 +89,12 @@ DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTa
       mShownRows(std::make_unique<DBRidListView>(
           [this]() -> DBAbstractRidList& { return mHasAll ? GetTableProxy().GetMasterRecList() : *mRows; },
           [this]() -> DBAbstractRidList& {
-            if (mHasAll) ChooseRows();
+            if (mHasAll) {
+              ChooseRows();
+            } else {
+              RebuildOrderLater();
+              ResetCursorOffsets();
+            }
             return *mRows;
           })) {
   // A set that takes the name of another one has none of its choices.
@@ -141,7 +146,8 @@ DBResultSet::~DBResultSet() {
   if (!mPersists) HBPosition(GetFileUser().GetTempFile(), KNull).Delete(GetKeyPath());
 }
 
-DBAbstractRidList& DBResultSet::GetRowIdList() const { return mHasAll ? *mShownRows : *mRows; }
+DBAbstractRidList& DBResultSet::GetRowIdList() const { return *mShownRows; }
+DBAbstractRidList& DBResultSet::GetOwnRowIdList() const { return mHasAll ? *mShownRows : *mRows; }
 
 void DBResultSet::UseOwnList(bool withAllRows) {
   if (withAllRows) {

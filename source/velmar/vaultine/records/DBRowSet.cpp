@@ -170,13 +170,13 @@ DBAbstractRidList& DBRowSet::GetRowIdList() const { return mProxy.GetShownRecLis
 
 // The list of all rows is that of the table, for everybody.
 void DBRowSet::AddRow(DBRow const& row) {
-  if (!IsMasterSet()) GetRowIdList().Add(row.GetKey());
+  if (!IsMasterSet()) GetOwnRowIdList().Add(row.GetKey());
   AppendToOrder(row.GetKey());
   ResetCursorOffsets();
 }
 
 void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
-  if (!IsMasterSet()) GetRowIdList().Add(row.GetKey());
+  if (!IsMasterSet()) GetOwnRowIdList().Add(row.GetKey());
   bool const isPlaced = mSortTree && place.IsKnownKey() && !mSortedRows->IsSet(row.GetKey());
   std::int64_t const before = isPlaced ? mSortTree->Find(place.GetKey()) : 0;
   if (before != 0) {
@@ -216,7 +216,7 @@ void DBRowSet::SetDefaultRowKey(HBSerialKey<9> const& row) { GetPosition().Put(k
 
 bool DBRowSet::RemoveRow(DBRow const& row) {
   if (IsMasterSet()) return false;
-  bool const was = GetRowIdList().Remove(row.GetKey());
+  bool const was = GetOwnRowIdList().Remove(row.GetKey());
   std::int64_t const place = RemoveFromOrder(row.GetKey());
   ResetCursorOffsets(place != 0 ? place : row.GetOffset());
   return was;
