@@ -136,6 +136,45 @@ TEST_F(DBRelatedFindTest, WhoeverStopsASumDoesNotMissItsRecord) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
 }
 
+// It asks for the same related records as the formula by which that is sorted.
+TEST_F(DBRelatedFindTest, WhatAWindowShowsOutlivesAListThatIsBeingSorted) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddRecords(customers, {u"Name"}, {{{u"Ann"}}, {{u"Bob"}}, {{u"Cid"}}});
+  AddRecords(sales, {u"Who", u"Sum"}, std::vector<Record>(300, {{u"Ann\rBob\rCid", u"1"}}));
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kFollowingRelations && draw) std::exchange(draw, nullptr)();
+      return true;
+    }
+    std::function<void()> draw;
+  } window;
+  std::vector<std::shared_ptr<DBRelatedSet>> shown;
+  window.draw = [&] {
+    for (int row = 1; row <= 3; ++row)
+      shown.push_back(
+          DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(row)), sales.alias));
+  };
+  DBRecordCursor const last(*file, customers.alias, HBSerialKey<9>(3));
+  DBSortSpec byTotal;
+  byTotal.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(last, u"Total").GetKey()}});
+  auto found = DBResultSet::Create(*file, customers.alias);
+  found->Exclude(last, 1);
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(found->Sort(byTotal), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  found.reset();
+  ASSERT_EQ(shown.size(), 3u);
+  for (auto const& related : shown) {
+    EXPECT_TRUE(related->GetParent().GetRowSet()->IsMasterSet());
+    EXPECT_EQ(related->GetRowCount(), 300);
+  }
+}
+
 // What an index would tell is read from the records then.
 TEST_F(DBRelatedFindTest, WhoeverStopsAnIndexFindsAllTheSame) {
   AddSales();

@@ -169,6 +169,39 @@ TEST_F(DBSortTreeTest, OrChangeThem) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{3, 1, 2}));
 }
 
+// The found set belongs to the cursor alone.
+TEST_F(DBSortTreeTest, WhoIsShownAnotherListMeanwhileHasThat) {
+  AddOrders({{u"Ann", u"1"}, {u"Cid", u"1"}, {u"Ben", u"1"}});
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kSorting && click) std::exchange(click, nullptr)();
+      return true;
+    }
+    std::function<void()> click;
+  } user;
+  auto const sorted = DBResultSet::Create(*file, orders);
+  SortBy(*sorted, By(u"Customer"));
+  DBTransaction changes;
+  std::function<void(DBRecordCursor&)> const asks[] = {
+      [](DBRecordCursor& shown) { EXPECT_FALSE(shown.GetNext()); },
+      [](DBRecordCursor& shown) { EXPECT_FALSE(shown.Get(2)); },
+      [](DBRecordCursor& shown) { EXPECT_EQ(shown.GetRowOffset(), 0); },
+      [&](DBRecordCursor& shown) { EXPECT_EQ(shown.Delete(changes, 2), kErrorInUse); }};
+  Thread::CurrentThread()->SetTaskHandler(&user);
+  for (auto const& ask : asks) {
+    auto set = DBResultSet::Create(*file, orders);
+    set->Copy(*sorted);  // its order is made when somebody asks for it
+    DBRecordCursor shown(set, HBSerialKey<9>(1));
+    set.reset();
+    user.click = [&] { shown = DBRecordCursor(*file, orders, HBSerialKey<9>(3)); };
+    ask(shown);
+    EXPECT_FALSE(user.click);
+    EXPECT_EQ(shown.GetRowKey(), HBSerialKey<9>(3));
+  }
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(GetOrders(*file).size(), 3u);
+}
+
 // In the order of their making, other records follow upon the first one. Whoever only walks them begins no new sort with each step.
 TEST_F(DBSortTreeTest, AnOrderThatSomebodyHasStoppedIsStillToBeMade) {
   AddOrders({{u"Ann", u"1"}, {u"Cid", u"1"}, {u"Ben", u"1"}});

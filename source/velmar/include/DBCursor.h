@@ -196,6 +196,7 @@ protected:
 private:
   bool Step(bool forward);
   bool IsInOrder() const noexcept;  // walks it, rather than the list of rows
+  bool MakeOrder() const;
   DBSortTree* GetOrder() const;
   std::unique_ptr<DBRidListIter> mIterator;
   mutable std::unique_ptr<DBData, DBData::unique_ptr_deleter> mUtilityBuffer;

@@ -132,6 +132,7 @@ bool DBCursor::Get(std::int64_t offset) {
     mRow.Set(KBegin, 0);
     return mRowSet->MoveRow(mRow, offset);
   }
+  if (!MakeOrder()) return false;
   if (DBSortTree const* const order = GetOrder()) return SetToPlace(*order, offset, mRow);
   bool const found = mRowSet->GetRowIdList().GetRidAbsolute(offset, mRow);
   if (mIterator) mIterator->GotoRid(mRow.GetKey());
@@ -142,6 +143,7 @@ bool DBCursor::Offset(std::int64_t count) {
   ResetState();
   if (!mRowSet) return false;
   if (mRowSet->HasOwnOrder()) return mRowSet->MoveRow(mRow, count);
+  if (!MakeOrder()) return false;
   if (DBSortTree const* const order = GetOrder()) {
     if (!mRow.GetPath().IsClear() && IsRowInSet()) mRow.Reset();  // its deletion was given up
     return MoveInOrder(*order, count, mRow);
@@ -155,6 +157,14 @@ bool DBCursor::IsInOrder() const noexcept {
   return mRowSet->HasOwnOrder() || (!mIgnoresOrder && mRowSet->GetRowOrder() != DBRowSet::kUnsorted);
 }
 
+// Whoever hears how far that is may take the cursor elsewhere, and the former set goes with it: then it stays where it was taken.
+bool DBCursor::MakeOrder() const {
+  if (mIgnoresOrder || !mRowSet->LacksOrder()) return true;
+  std::shared_ptr<DBRowSet> const set = mRowSet;
+  static_cast<void>(set->GetSortTree());
+  return mRowSet == set;
+}
+
 DBSortTree* DBCursor::GetOrder() const { return mIgnoresOrder ? nullptr : mRowSet->GetSortTree(); }
 
 void DBCursor::SetTraversalMode(bool byRowId) noexcept {
@@ -165,6 +175,7 @@ void DBCursor::SetTraversalMode(bool byRowId) noexcept {
 }
 
 bool DBCursor::SetToFirstOfNextBucket(std::uint16_t level) {
+  if (mRowSet && !MakeOrder()) return false;
   if (!mRowSet || !GetOrder()) return GetNext();
   SetTraversalLevels(level + 1, 0xFFFF);
   bool const found = Offset(1);
@@ -173,6 +184,7 @@ bool DBCursor::SetToFirstOfNextBucket(std::uint16_t level) {
 }
 
 bool DBCursor::SetToFirstOfCurrentBucket(std::uint16_t level) {
+  if (mRowSet && !MakeOrder()) return false;
   DBSortTree const* const order = mRowSet ? GetOrder() : nullptr;
   if (!order) {
     GetBegin();
@@ -234,6 +246,8 @@ std::int64_t DBCursor::GetRowOffset() const {
     do ++offset;
     while (mRowSet->MoveRow(row, -1));
     mRow.SetOffset(offset);
+  } else if (!MakeOrder()) {
+    return 0;
   } else if (DBSortTree const* const order = GetOrder()) {
     mRow.SetOffset(order->Find(mRow.GetKey()));
   } else {

@@ -623,8 +623,10 @@ DBError DBRecordCursor::Delete(DBTransaction& transaction, std::int64_t count,
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   std::vector<std::uint64_t> rows{mRow.GetKey().GetValue()};
   if (count > 1) {
-    if (DBError const error = mIgnoresOrder ? DBError() : mRowSet->MakeOrder(); error != 0) return error;
-    // Whoever hears how far its sorting is can't know yet which ones follow.
+    std::shared_ptr<DBRowSet> const set = mRowSet;
+    if (DBError const error = mIgnoresOrder ? DBError() : set->MakeOrder(); error != 0) return error;
+    if (mRowSet != set) return kErrorInUse;  // whoever heard how far that was has taken the cursor elsewhere
+    // Nor can he know yet which ones follow.
     if (!mIgnoresOrder && mRowSet->GetRowOrder() != DBRowSet::kUnsorted && !mRowSet->GetSortTree())
       return kErrorInUse;
     DBRecordCursor row(*this);
