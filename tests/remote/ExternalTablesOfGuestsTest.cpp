@@ -46,8 +46,10 @@ protected:
     ASSERT_EQ(guest.OpenFileUser(remote, path), 0);
     ASSERT_TRUE(remote->IsRemote());
   }
+  // Without those who ask: a busy server still has the former one for a moment.
   int CountClients() const {
-    return std::stoi(server.Ask("SELECT COUNT(*) FROM information_schema.processlist WHERE db = 'shop'"));
+    return std::stoi(
+        server.Ask("USE mysql; SELECT COUNT(*) FROM information_schema.processlist WHERE db = 'shop'"));
   }
   DBError Connect(ODBCConnection& connection, unistring const& source, bool isConnectionString) const {
     return connection.Connect(remote.get(), source, {u"root", u""}, isConnectionString, true);

@@ -28,7 +28,8 @@ public:
   DBError SetName(unistring const& name) override;
   unistring GetParamList(bool display) const;
   std::vector<unistring> GetParameterList() const;
-  void SetParameterList(std::vector<unistring> const& parameters);
+  void SetParameterList(
+      std::vector<unistring> const& parameters);  // its body knows them by their places until it is set again
   std::uint16_t GetArity() const;
   unistring GetPrototype() const;     // name ( first ; second )
   bool GetIsAvailableToUser() const;  // to those without full access
