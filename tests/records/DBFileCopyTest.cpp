@@ -18,6 +18,7 @@
 #include "DBDamagedFile.h"
 #include "DBIndexTree.h"
 #include "DBValueList.h"
+#include "EndingTask.h"
 #include "HBAMBenchmark.h"
 #include "HBLogFile.h"
 #include "Shop.h"
@@ -518,17 +519,6 @@ TEST_F(DBFileCopyCrashTest, ABrokenCopyDoesNotLookWhole) {
 
 // Of a file that is made node by node a flush brings to the disk what it has so far.
 TEST_F(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
-  struct Ending : TaskHandler {
-    explicit Ending(int steps) : left(steps) {}
-    bool Continue(Task&) override {
-      ::usleep(5'000);  // the next step is a moment later, and so asks again
-      if (left-- > 0) return true;
-      HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);
-      ::raise(SIGKILL);
-      return false;
-    }
-    int left;
-  };
   for (bool const recovers : {false, true}) {
     std::string const name = recovers ? "New.jkd12" : "Copy.jkd12";
     int refused = 0;
@@ -538,8 +528,7 @@ TEST_F(DBFileCopyCrashTest, NorDoesAPartOfACompressedOrRecoveredOne) {
           Run([&]() -> int {
             CopiedShop shop(folder.GetPath());
             if (!recovers) shop.Open("Shop.jkd12");
-            Ending ending(steps);
-            Thread::CurrentThread()->SetTaskHandler(&ending);
+            EndingTask const ending(steps);
             HRecoverStats stats;
             DBError const error =
                 recovers

@@ -1,8 +1,10 @@
+#include <filesystem>
 #include <fstream>
 #include <random>
 
 #include "../files/Accounts.h"
 #include "../support/Bytes.h"
+#include "../support/Killed.h"
 #include "DBAuthFile.h"
 #include "DBCalc.h"
 #include "DBDamagedFile.h"
@@ -12,6 +14,7 @@
 #include "DBRelation.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
+#include "EndingTask.h"
 #include "Shop.h"
 #include "support/ApplicationInfo.h"
 #include "support/Task.h"
@@ -379,6 +382,131 @@ TEST_F(DBRecoverTest, AFileThatHasLostItsAccountsGetsNewOnes) {
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {keepsNames ? u"Zoe" : u"Ben", u"x"}), 0);
     EXPECT_EQ(GetOrders(*file), Orders{"1 Ann 3 x 7 = 21"});
   }
+}
+
+// Three orders of different customers, in a process of its own.
+class DamagedOrders : public Shop {
+public:
+  explicit DamagedOrders(std::string const& folder) : Shop(folder) {
+    InstallIndexes();
+    InstallCursors();
+  }
+  void TestBody() override {}
+  void Make() {
+    SetUp();
+    ChangeField(u"Customer", [](DBField& field) { field.SetValidationOptions(DBField::kUnique); });
+    for (char16_t const* const name : {u"Ann", u"Bob", u"Cem"}) EXPECT_EQ(Add(name), 0);
+  }
+  // All records are there, but what leads to the last two is lost.
+  void HideRecords() {
+    HBPosition table(file->GetMainFile(), orders);
+    table.Put(KSerNum, HBSerialKey<9>(1));
+    DBRidList& all = file->GetMainFile()->GetMasterRecList(orders);
+    for (int row : {2, 3}) EXPECT_TRUE(all.Remove(HBSerialKey<9>(row)));
+    HBPosition indexes;
+    ASSERT_TRUE(indexes.GetAnchor(table, KIndex));
+    for (HBKey<255> field; indexes.GetNext(field) != HBPosition::kNoNode;) {
+      HBPosition entries;
+      ASSERT_TRUE(entries.GetAnchor(indexes, field) && entries.GetAnchor(entries, HBKey<2>(0)));
+      std::vector<HBKey<255>> values;
+      for (HBKey<255> value; entries.GetNext(value) != HBPosition::kNoNode;) values.push_back(value);
+      for (HBKey<255> const& value : values) entries.Delete(value);
+    }
+  }
+  HBPosition GetSecond() const {
+    HBPosition record(file->GetMainFile(), orders);
+    EXPECT_TRUE(record.GetAnchor(record, KItems) && record.GetAnchor(record, HBSerialKey<9>(2)));
+    return record;
+  }
+  void Open(std::string const& name, std::uint32_t flags = 0) {
+    ASSERT_EQ(
+        session.OpenFileUser(file, engine.GetPath(name), nullptr, DBAuthenticationInfo::EmptyInfo(), flags),
+        0);
+    orders = HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"Orders"));
+  }
+  void Close() { EXPECT_EQ(session.CloseFileUser(file), 0); }
+  DBError Add(unistring const& customer) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    DBError error = cursor.Create(transaction);
+    if (error == 0) error = Put(cursor, transaction, u"Customer", customer);
+    return error == 0 ? transaction.Commit() : error;
+  }
+  std::string GetCustomers() {
+    std::string all;
+    for (DBRecordCursor cursor(*file, orders); cursor.GetNext();) all += Get(cursor, u"Customer");
+    return all;
+  }
+  UniversalPath GetPath(std::string const& name) const { return engine.GetPath(name); }
+  DBFileUser& GetFile() { return *file; }
+};
+
+class DBRecoverCrashTest : public ::testing::Test {
+protected:
+  template <class Work>
+  int Run(Work const& work) const {
+    return WaitForProcess(StartProcess([&] {
+      DamagedOrders shop(folder.GetPath());
+      work(shop);
+      return HasFailure() ? 1 : 0;
+    }));
+  }
+  // The process ends after ever more steps, and somebody opens what is there.
+  template <class Look>
+  void BreakOffRecoveries(std::string const& original, Look const& look) const {
+    bool isOver = false;
+    for (int steps = 0; !isOver; steps += 15) {
+      ASSERT_LT(steps, 1000);
+      std::string const name = std::to_string(steps) + ".jkd12";
+      std::filesystem::copy_file(folder.GetPath() + "/" + original, folder.GetPath() + "/" + name);
+      isOver = Run([&](DamagedOrders& shop) {
+                 shop.Open(name, HBFile::kOpenForRecover);
+                 EndingTask const ending(steps);
+                 Task task(0, Task::kCancellable, 0, 0);
+                 RecoverInfo info(shop.GetPath("Recover.log"));
+                 shop.GetFile().Recover(task, info);
+                 ::_exit(0);
+               }) == 0;
+      auto const open = [&](DamagedOrders& shop) {
+        shop.Open(name);
+        look(shop);
+      };
+      EXPECT_EQ(Run(open), 0) << steps;
+    }
+  }
+  TestFolder const folder;
+};
+
+TEST_F(DBRecoverCrashTest, ARecoveryThatIsBrokenOffHidesNoRecords) {
+  auto const make = [](DamagedOrders& shop) {
+    shop.Make();
+    shop.HideRecords();
+    shop.Close();
+    HRecoverStats stats;
+    EXPECT_EQ(DBDamagedFile(shop.GetPath("Shop.jkd12")).Recover(shop.GetPath("New.jkd12"), stats, nullptr),
+              0);
+  };
+  ASSERT_EQ(Run(make), 0);
+  BreakOffRecoveries("New.jkd12", [](DamagedOrders& shop) {
+    EXPECT_EQ(shop.GetCustomers(), "AnnBobCem");
+    EXPECT_EQ(shop.Add(u"Bob"), 504);
+    EXPECT_EQ(shop.Add(u"Dan"), 0);
+    EXPECT_EQ(shop.GetCustomers(), "AnnBobCemDan");
+  });
+}
+
+TEST_F(DBRecoverCrashTest, WhatABrokenOffRecoveryHasRemovedIsNotFound) {
+  HBSerialKey<5> const customer(2);
+  auto const make = [&](DamagedOrders& shop) {
+    shop.Make();
+    EXPECT_TRUE(shop.GetSecond().NodeExists(customer));
+    shop.GetSecond().Put(customer, "\x0C", 1);  // nobody can read that
+    shop.Close();
+  };
+  ASSERT_EQ(Run(make), 0);
+  BreakOffRecoveries("Shop.jkd12", [&](DamagedOrders& shop) {
+    EXPECT_EQ(shop.Add(u"Bob"), shop.GetSecond().NodeExists(customer) ? 504 : 0);
+  });
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "DBBitmap.h"
 #include "DBFieldCatalog.h"
@@ -14,6 +15,7 @@
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/schema/ValuePlace.h"
+#include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBContainerStore.h"
 
 namespace Velmar {
@@ -55,9 +57,14 @@ public:
       mHasRepaired = true;
     }
     DBRidList& all = fileUser.GetMainFile()->GetMasterRecList(mFields.GetTableKey());
+    all.Grab();
     all.Clear();  // it may be damaged, and is not read
     all.Copy(rows);
-    all.Flush(false);
+    {
+      HBWholeChange const change(fileUser.GetMainFile());  // a part of it would hide records
+      all.Flush(false);
+    }
+    all.Release();
     fileUser.GetMainFile()->GetTableChanges(mFields.GetTableKey()).CountCommit();
     fileUser.GetTableProxy(mFields.GetTableKey()).TouchChangeCount();
     return mHasRepaired;
@@ -81,10 +88,9 @@ private:
       if (HBPosition record; record.GetAnchor(records, key)) CheckRecord(record, false);
     }
     for (HBKey<255> const& gone : damaged) {
-      records.Delete(gone);
+      Remove(records, gone);
       ++mInfo.GetCounts().removedRecords;
       mInfo.Log(63, 8460);
-      mHasRepaired = true;
     }
     return true;
   }
@@ -113,14 +119,20 @@ private:
       }
     }
     for (HBKey<255> const& key : mDamaged) {
-      record.Delete(key);
+      Remove(record, key);
       ++mInfo.GetCounts().removedValues;
       mInfo.Log(64, 8461);
-      mHasRepaired = true;
     }
     for (auto const& [field, repetitions] : mValues) {
       if (repetitions > Know(field).repetitions) RecoverField(field, repetitions, isGlobal);
     }
+  }
+
+  // Indexes that name it go first: they are built anew in the end, which a kill may prevent.
+  void Remove(HBPosition& from, HBAbstractKey const& key) {
+    if (!std::exchange(mHasRemoved, true)) mTable.Delete(KIndex);
+    from.Delete(key);
+    mHasRepaired = true;
   }
 
   void CountContainer(HBPosition const& record, HBAbstractKey const& key) {
@@ -182,6 +194,7 @@ private:
   std::map<HBSerialKey<5>, Known> mKnown;
   DBContainerStore::Counts mContainers;  // by how many values each is used
   bool mHasRepaired = false;
+  bool mHasRemoved = false;
   // Of the record at hand.
   std::vector<HBKey<255>> mDamaged;
   std::vector<std::pair<HBSerialKey<5>, HBKey<255>>> mDoubtful;

@@ -1,8 +1,12 @@
 #include "DBDamagedFile.h"
 
+#include <vector>
+
+#include "DBBitmap.h"
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBRidList.h"
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "vaultine/files/FileDraft.h"
@@ -17,6 +21,34 @@ namespace {
 
 std::unique_ptr<DamagedFileLogThread> LogTo(DBLogger* logger) {
   return logger ? std::make_unique<DamagedFileLogThread>(*logger) : nullptr;
+}
+
+// What leads to records can have lost some: nobody would see them any more, and new ones would take their places. So the new file gets it by
+// the records that it has, before anybody can open it. Indexes are built when somebody needs them.
+void FindRecords(HBFile& file) {
+  std::vector<HBSerialKey<5>> tables;
+  HBPosition root(&file, KNull);
+  HBKey<255> key;
+  while (root.GetNext(key) != HBPosition::kNoNode) {
+    if (key.Length() <= 5 && key.IsValidSerialKey() && !(key == KUnknown) && IsBaseTableKey(key))
+      tables.emplace_back(key);
+  }
+  for (HBSerialKey<5> const& name : tables) {
+    HBPosition table;
+    HBPosition records;
+    if (!table.GetAnchor(&file, name)) continue;
+    table.Delete(KIndex);
+    DBRidList all(table, KMasterList);
+    all.Clear();
+    HBSerialKey<9> last(KNull);
+    bool const hasAny = records.GetAnchor(table, KItems);
+    for (HBPosition::NodeState state; hasAny && (state = records.GetNext(key)) != HBPosition::kNoNode;) {
+      if (state == HBPosition::kBranchNode && DBBitmap::IsRowKey(key)) all.Add(last = key);
+    }
+    HBKey<15> known(KNull);
+    bool const isCounted = table.Get(KSerNum, known) == HBPosition::kLeafNode && DBBitmap::IsRowKey(known);
+    if (!last.IsEmpty() && !(isCounted && !(known < last))) table.Put(KSerNum, last);
+  }
 }
 
 }  // namespace
@@ -101,6 +133,7 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
       std::uint16_t known = 0;
       if (!root.GetSwapped(version, known)) root.PutSwapped(version, DBFile::kCurrentVersion);
       error = mFile->CopyRemoteContainerHeaderTo(target);
+      FindRecords(target);
       UnfinishedFile::End(target);
     }
     error = draft.Finish(target, error);
