@@ -278,6 +278,34 @@ TEST(HBLogFileTest, EndsWithAWholeFlushWhenTheNextOneBegins) {
   EXPECT_EQ(last->GetType(), HBLogRecord::kNewEOF);
 }
 
+// By that whoever applies several sees that none is missing, also when something was just being changed, or the file was closed in between.
+TEST(HBLogFileTest, EachBeginsWhereTheOneBeforeHasEnded) {
+  TreeFile file;
+  FillAndCopy(file);
+  std::vector<UniversalPath> paths{ChangeWithLog(file)};
+  for (bool const closes : {false, true, false}) {
+    if (closes) {
+      HBPosition root(file.Get(), KNull);
+      for (int i = 1000; i < 9000; ++i) root.Delete(HBSerialKey<9>(i));
+      ASSERT_EQ(file->Close(), 0);
+      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    }
+    paths.push_back(file.GetPath(std::to_string(paths.size()) + ".log"));
+    ASSERT_EQ(file->SetLogFile(paths.back()), 0);
+    PutNames(*file, 12000, 100, "later ");
+  }
+  ASSERT_EQ(file->Close(), 0);
+  std::uint64_t end = 0;
+  for (UniversalPath const& path : paths) {
+    HBLogFile log(path);
+    ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+    if (end != 0) {
+      EXPECT_EQ(log.GetStartMSN(), end) << path.StdioPath();
+    }
+    end = log.GetMSN();
+  }
+}
+
 void Overwrite(UniversalPath const& path, std::int64_t at, std::string_view bytes) {
   File file(path);
   ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);

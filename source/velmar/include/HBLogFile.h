@@ -56,7 +56,8 @@ private:
 // HBFile::SetPagedEOF the lengths. The log must have begun before the copy was made: else closing that may have moved pages. That of an
 // encrypted database fits copies with the same keys, as DBFile::Copy makes them without `newSalt`; others answer 824 and stay as they
 // are. A copy that is to follow several logs is told HBFile::DetachFreeListOnClose(false) whenever it was opened: else closing it may
-// move pages, which the next log would miss. One thread at a time; the database file sees to that with its redo-log mutex.
+// move pages, which the next log would miss. Several logs are applied in their order and without a gap, which their records don't tell:
+// GetStartMSN of each is GetMSN of the one before. One thread at a time; the database file sees to that with its redo-log mutex.
 class VELMAR_EXPORT HBLogFile : public File {
 public:
   struct LogHeader {

@@ -75,8 +75,6 @@ Error HBFile::SetLogFile(UniversalPath const& path) {
   if (path.IsValid()) {
     if (GetLogFilePath() == path) return 0;
     log = std::make_unique<HBLogFile>(path);
-    Error const error = log->CreateOpen(GetUUID(), GetSCN());
-    if (error != 0) return error;
   }
   Error const error = ResetLogFile(log);
   if (log) static_cast<void>(log->Delete());  // the same call succeeds next time
@@ -86,6 +84,15 @@ Error HBFile::SetLogFile(UniversalPath const& path) {
 Error HBFile::ResetLogFile(std::unique_ptr<HBLogFile>& newLog) {
   MutexHolder lock(mRedoLogMutex);
   Error error;
+  if (newLog && !newLog->IsOpen()) {
+    // What has changed since the last one was written is on its way to this one.
+    std::uint64_t const start = mRedoLog && mRedoLog->IsOpen() ? mRedoLog->GetMSN() : GetSCN();
+    error = newLog->CreateOpen(GetUUID(), start);
+    if (error != 0) {
+      newLog.reset();  // the file of that name may be another's
+      return error;
+    }
+  }
   if (mRedoLog) {
     error = mRedoLog->Close(!IsOpen());
     mRedoLog.reset();
