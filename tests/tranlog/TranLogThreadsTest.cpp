@@ -1111,6 +1111,42 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedTakeNoMemoryForTheLog) {
             0);
 }
 
+// What such a file lacks waits for it, however long. Meanwhile the log of all others takes no more room than ever.
+TEST_F(TranLogThreadsTest, AFileThatNobodyOpensAgainKeepsNoRoomOfTheLog) {
+  namespace fs = std::filesystem;
+  constexpr std::uint32_t kValues = 20;
+  constexpr std::uint64_t kMost = 24 << 20;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+              log.Shutdown();
+              log.SetPrefLogSize(2, 100);
+              if (log.Startup() != 0) return 2;
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, kValues)) return 3;
+              file.ForceClose(kErrorReadWrite);
+              if (file.Close() == 0) return 4;
+              HBFile other(mFolder.Get("other.jkd12"));
+              if (other.CreateOpen() != 0) return 5;
+              HBPosition root(&other, KNull);
+              for (int round = 0; round < 50; ++round) {
+                std::string const text(1000, static_cast<char>('a' + round % 26));
+                for (std::uint32_t i = 0; i < 800; ++i) root.Put(Key(50, i), text.data(), 1000);
+                if (HardenChanges(other) != 0 || other.Flush() != 0) return 6;
+              }
+              std::uint64_t size = 0;
+              for (auto const& entry : fs::recursive_directory_iterator(mFolder.GetPath() + "/log")) {
+                struct stat info {};
+                ::stat(entry.path().c_str(), &info);
+                size += static_cast<std::uint64_t>(info.st_blocks) * 512;
+              }
+              if (size > kMost) return 7;
+              ::_exit(42);
+            }),
+            42);
+  ExpectWhole(kValues);
+}
+
 // A commit that still waits for the log takes no mark from a file that somebody closes.
 TEST_F(TranLogThreadsTest, FilesThatAreClosedNeedNoVerification) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

@@ -33,6 +33,7 @@ constexpr int kMegabytesSet = 123;
 constexpr int kFileCountSet = 124;
 
 constexpr int kMostProcesses = 64;
+constexpr char16_t const* kTurnName = u"start.lock";
 // A file of the ring goes on being used only as long as the next one is needed, so that the log stays where the disk
 // has taken it before, and a recovery has little to read.
 constexpr std::uint64_t kUsualSize = 4 << 20;
@@ -76,11 +77,11 @@ Error TLLog::Startup() {
   Error error = mFolder.CreateIfNotExists();
   if (error == 0) {
     // Processes that start together would bring their old logs to the same place, or take those on their way there for needless.
-    FileTurn const turn(mFolder.MakeUniversalPath(u"start.lock"));
+    FileTurn const turn(mFolder.MakeUniversalPath(kTurnName));
     error = turn.GetError();
     if (error == 0) error = ClaimFolder();
     if (error == 0) TLOldLogs::DropNeedless(mFolder);
-    if (error == 0) error = OpenRing();
+    if (error == 0) error = OpenRing(1);
   }
   if (error != 0) {
     DebugPrint(2) << "The transaction log could not be started in " << mFolder.GetPath().GetUserEntryFormat()
@@ -137,7 +138,7 @@ Error TLLog::ClaimFolder() {
   return mFolderClaim ? 0 : kErrorPermission;
 }
 
-Error TLLog::OpenRing() {
+Error TLLog::OpenRing(std::uint32_t generation) {
   constexpr int kUsualCount = 4;
   constexpr std::uint32_t kUsualMegabytes = 2048;
   int files = 0;
@@ -146,17 +147,18 @@ Error TLLog::OpenRing() {
   std::uint32_t const count = static_cast<std::uint32_t>(files ? files : kUsualCount);
   std::uint64_t const size = std::uint64_t{megabytes ? megabytes : kUsualMegabytes} << 20;
   mFileSize = size;
-  mRing.clear();
-  mCurrent = 0;
+  std::vector<RingFile> opened;
   for (std::uint32_t i = 0; i < count; ++i) {
     auto file =
         std::make_unique<HBTranLogFile>(mRingFolder.MakeUniversalPath(TLOldLogs::NameOf(i + 1)), size);
     if (i == 0 && file->GetFreeSpaceOnVol() < std::min(size, kUsualSize) * count) return kErrorDiskFull;
     if (file->OpenLog(true) != HBTranLogFileStatus::kOpened)
       return file->GetError() != 0 ? file->GetError() : Error(kErrorReadWrite);
-    mRing.push_back({std::move(file), 0});
+    opened.push_back({std::move(file), 0});
   }
-  return mRing[0].file->Use(1);
+  mRing = std::move(opened);
+  mCurrent = 0;
+  return mRing[0].file->Use(generation);
 }
 
 void TLLog::Shutdown() {
@@ -164,7 +166,7 @@ void TLLog::Shutdown() {
   mCheckpoint.reset();
   mIsRunning = false;
   mDisabled = true;
-  bool const isNeeded = IsNeeded(mRound);
+  bool const isNeeded = IsNeeded(mRound) || IsNeededByOrphan(mRound);
   for (RingFile& ring : mRing) {
     UniversalPath const path = ring.file->GetPath();
     static_cast<void>(ring.file->CloseLog());
@@ -371,12 +373,18 @@ bool TLLog::Put(std::vector<HBTranLogRecord>& group, std::uint64_t round) {
   return true;
 }
 
+// By a file that is open: its next flush makes that needless.
 bool TLLog::IsNeeded(std::uint64_t round) {
   std::lock_guard const lock(mMutex);
-  auto const needs = [&](std::uint64_t first) { return first != 0 && first <= round; };
-  return std::any_of(mFiles.begin(), mFiles.end(),
-                     [&](auto& file) { return needs(file->GetFirstNeeded()); }) ||
-         std::any_of(mOrphans.begin(), mOrphans.end(), [&](Orphan& file) { return needs(file.firstNeeded); });
+  return std::any_of(mFiles.begin(), mFiles.end(), [round](auto& file) {
+    std::uint64_t const first = file->GetFirstNeeded();
+    return first != 0 && first <= round;
+  });
+}
+bool TLLog::IsNeededByOrphan(std::uint64_t round) {
+  std::lock_guard const lock(mMutex);
+  return std::any_of(mOrphans.begin(), mOrphans.end(),
+                     [round](Orphan const& file) { return file.firstNeeded <= round; });
 }
 
 // Goes on with the next file, if no recovery would need it. True when there is room for a group then.
@@ -391,6 +399,7 @@ bool TLLog::Rotate(bool isFull) {
     mIsLong = true;
     return !isFull;
   }
+  if (IsNeededByOrphan(mRing[next].lastRound)) return BeginNewRing() || !isFull;
   HBTranLogFile& before = *mRing[mCurrent].file;
   Error error = before.Harden();
   if (error == 0) error = mRing[next].file->Use(before.GetGenID() + 1);
@@ -399,6 +408,26 @@ bool TLLog::Rotate(bool isFull) {
     return false;
   }
   mCurrent = next;
+  return true;
+}
+
+// A file that was closed without its last changes may never be opened again. So the log waits for it in the archive, and goes on without. What
+// open files need goes along, and is found there, too.
+bool TLLog::BeginNewRing() {
+  File turn(mFolder.MakeUniversalPath(kTurnName));
+  if (turn.Open(File::kPermissionExclusive) != 0)
+    return false;  // another process starts, which may take long
+  HBTranLogFile& before = *mRing[mCurrent].file;
+  if (before.GetFreeSpaceOnVol() < kUsualSize * mRing.size()) return false;  // it may have room later
+  Error error = before.Harden();
+  if (error == 0) error = TLOldLogs::KeepAside(mRingFolder, mFolder);
+  if (error == 0) error = OpenRing(before.GetGenID() + 1);
+  if (error != 0) {
+    Abort(error);
+    return false;
+  }
+  std::lock_guard const lock(mMutex);
+  mOrphans.clear();
   return true;
 }
 

@@ -55,7 +55,7 @@ private:
   ~TLLog() = default;
 
   Error ClaimFolder();
-  Error OpenRing();
+  Error OpenRing(std::uint32_t generation);
   void Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock);
   void TellStart();
   void MakeRound(std::unique_lock<std::mutex>& lock);
@@ -66,7 +66,9 @@ private:
   void WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round);
   bool Put(std::vector<HBTranLogRecord>& group, std::uint64_t round);
   bool Rotate(bool isFull);
+  bool BeginNewRing();
   bool IsNeeded(std::uint64_t round);
+  bool IsNeededByOrphan(std::uint64_t round);
   void Abort(Error const& error);
 
   Directory mFolder;  // of all processes that have the same preference
