@@ -7,6 +7,8 @@
 #include "Liar.h"
 #include "VQL.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/locks/DBLock.h"
+#include "vaultine/locks/DBLockError.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCCommitRecords.h"
 #include "vaultine/remote/RCContainerCalls.h"
@@ -15,6 +17,7 @@
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
+#include "vaultine/schema/RowKey.h"
 
 namespace Velmar {
 namespace {
@@ -308,6 +311,51 @@ TEST_F(LyingHostTest, GetsNoPasswordsOfOthers) {
     }
   }
   nearby.Remove("Office");
+}
+
+// Whoever has waited for a lock reads the first word of how that ended, while others may come.
+TEST_F(LyingHostTest, TellsMoreThanOnceHowAWaitHasEnded) {
+  Guest ann;
+  Open(ann);
+  class Words final : public TaskHandler {
+  public:
+    explicit Words(RCConnection& host, std::uint32_t session) : mHost(host), mSession(session) {
+      Thread::CurrentThread()->SetTaskHandler(this);
+    }
+    ~Words() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override {
+      for (char16_t const* const name : {u"Ben", u"Mallory"}) Tell(name);
+      return true;
+    }
+
+  private:
+    // To all who may wait: he knows them by numbers from 1 on.
+    void Tell(unistring const& name) const {
+      constexpr signed char kLockFinished = 66;
+      for (std::uint64_t waiter = 1; waiter < 100'000; ++waiter) {
+        RCTransaction word(RCConnectionPtr(&mHost), kLockFinished, 200, mSession, 0);
+        word.Push(std::uint8_t{0});
+        word.Push(name);
+        word.Push(std::uint16_t{kErrorTableInUse});
+        word.Push(waiter);
+        RCNetworkStack::Get().DispatchTransaction(&mHost, 200, word.GetBuffer(), word.GetTransactionLength());
+      }
+    }
+    RCConnection& mHost;
+    std::uint32_t const mSession;
+  };
+  DBLock taken(DBLockUser(*file, 7), DBLock::MakePath(*file, KNull), kDBLockX);
+  ASSERT_EQ(taken.Lock(0), 0);
+  DBLock wanted(DBLockUser(*ann.file, 7), DBLock::MakePath(*ann.file, RowKey(orders, 1)), kDBLockW);
+  DBError error;
+  {
+    Words const words(*ann.file->GetHost()->GetConnection(), ann.session.GetSessionID());
+    error = wanted.Lock(30);
+  }
+  DBLockError detail(0);
+  ASSERT_TRUE(detail.Retrieve(error)) << error.GetCode();
+  EXPECT_EQ(detail.GetUserNameList(), u"Ben");
+  EXPECT_EQ(taken.Unlock(0), 0);
 }
 
 }  // namespace

@@ -58,19 +58,8 @@ public:
   // The reply, or the word that comes later: the result, and behind it what it has. False: it is still to come, or has come before the
   // reply.
   bool Take(RCTransaction& call) {
-    auto const result = call.Pop<std::uint16_t>();
-    if (call.HasFailed() || result == kWaits) return false;
-    if (result != 0) {
-      call.Pop(mNames);
-      mConflict = call.Pop<std::uint8_t>();
-    } else if (mModCount) {
-      HBKey<255> count(KNull);
-      call.Pop(count);
-      *mModCount = count;
-    }
-    mResult = result;
-    mIsDone = true;
-    return true;
+    std::lock_guard const lock(sMutex);
+    return TakeFirst(call);
   }
   // False: nobody has said anything.
   bool Wait(std::uint32_t timeout) {
@@ -111,7 +100,7 @@ public:
     std::lock_guard const lock(sMutex);
     for (Waiter* const waiter : sWaiting) {
       if (waiter->mNumber != number || waiter->mUser.GetConnection() != &call.GetConnection()) continue;
-      waiter->Take(call);
+      waiter->TakeFirst(call);
       waiter->mBlock.Awaken();
       return;
     }
@@ -124,6 +113,23 @@ public:
   }
 
 private:
+  // Whoever waits reads it from then on, and a host may say more than one word.
+  bool TakeFirst(RCTransaction& call) {
+    auto const result = call.Pop<std::uint16_t>();
+    if (mIsDone || call.HasFailed() || result == kWaits) return false;
+    if (result != 0) {
+      call.Pop(mNames);
+      mConflict = call.Pop<std::uint8_t>();
+    } else if (mModCount) {
+      HBKey<255> count(KNull);
+      call.Pop(count);
+      *mModCount = count;
+    }
+    mResult = result;
+    mIsDone = true;
+    return true;
+  }
+
   static inline std::mutex sMutex;
   static inline std::list<Waiter*> sWaiting;
   static inline std::uint64_t sLastNumber = 0;
