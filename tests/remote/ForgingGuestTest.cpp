@@ -958,12 +958,20 @@ TEST_F(ForgingGuestTest, GetsNoRecordsAlongThatHeMayNotRead) {
 
 // And a host of whom somebody has a file: he says that another one of this process has to be closed.
 TEST_F(ForgingGuestTest, HostsCloseNoFilesButTheirs) {
+  std::shared_ptr<DBFileUser> hers;
+  ASSERT_EQ(eve.OpenFileUser(hers, file->GetUniversalPath()), 0);
   RCConnection& host = *remote->GetHost()->GetConnection();
-  auto const close = [&](DBSession& of, DBFileUser const& fileUser) {
+  auto const close = [&](DBSession& of, std::int32_t number, bool isHosts = false) {
     DBMesg message(DBMesg::kUsualCapacity);
     message.SendTo().Set(of.GetSessionID(), nullptr);
     message.AttnCode() = DBNotifications::kFirstDisconnection;
-    message.Push(fileUser.GetSerialNumber());
+    if (isHosts) message.AttnCode() |= DBNotifications::kHostFileId;
+    if (isHosts) {  // as a longer item
+      unsigned char* const item = message.PushBuffer(6);
+      for (int i = 0; i < 6; ++i) item[i] = i < 4 ? static_cast<unsigned char>(number >> (24 - 8 * i)) : '\0';
+    } else {
+      message.Push(number);
+    }
     message.Push(unistring());
     message.Push(unistring());
     message.Push(std::int32_t{0});
@@ -974,9 +982,13 @@ TEST_F(ForgingGuestTest, HostsCloseNoFilesButTheirs) {
     of.ProcessNotifications();
     of.ProcessMessages();
   };
-  close(session, *file);
+  close(session, file->GetSerialNumber());
   EXPECT_TRUE(file->IsOpen());
-  close(eve, *remote);
+  // He chooses the number by which he knows his own one, and may take that of another file here.
+  ASSERT_EQ(hers->GetSerialNumber(), remote->GetHost()->GetFileId());
+  close(eve, hers->GetSerialNumber(), true);
+  EXPECT_TRUE(hers->IsOpen());
+  close(eve, remote->GetSerialNumber());
   EXPECT_FALSE(remote->IsOpen());
 }
 

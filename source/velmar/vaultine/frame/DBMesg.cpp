@@ -194,16 +194,19 @@ bool DBMesg::SetDataIndex(std::uint16_t index) noexcept {
 
 // --- Notifications -----------------------------------------------------------------------------------------
 
+// Where others begin with an item of another length, that of an item may stand there.
+bool DBMesg::BeginsWithFileId() const noexcept {
+  std::uint32_t end = mSize;
+  for (std::uint32_t i = 1; i < mItemCount; ++i) end -= ItemLength(static_cast<std::uint16_t>(end - 2)) + 2u;
+  return mItemCount && end == kHeaderSize + 6;
+}
+
 std::int32_t DBMesg::GetFileId() const noexcept {
-  return mSize < kHeaderSize + 4 ? 0 : static_cast<std::int32_t>(GetBig32(mBuffer.get() + kHeaderSize));
+  return BeginsWithFileId() ? static_cast<std::int32_t>(GetBig32(mBuffer.get() + kHeaderSize)) : 0;
 }
 
 void DBMesg::SetFileId(std::int32_t id) noexcept {
-  // Where others begin with a shorter item, the lengths of items stand there.
-  std::uint32_t end = mSize;
-  for (std::uint32_t i = 1; i < mItemCount; ++i) end -= ItemLength(static_cast<std::uint16_t>(end - 2)) + 2u;
-  if (mItemCount && end == kHeaderSize + 6)
-    PutBig32(mBuffer.get() + kHeaderSize, static_cast<std::uint32_t>(id));
+  if (BeginsWithFileId()) PutBig32(mBuffer.get() + kHeaderSize, static_cast<std::uint32_t>(id));
 }
 
 bool DBMesg::GetMesgKey(HBKey<255>& key) const noexcept {

@@ -67,7 +67,7 @@ public:
   bool SetDataIndex(std::uint16_t index) noexcept;
 
   // Notifications begin with the number of the file and the key of what changed.
-  std::int32_t GetFileId() const noexcept;
+  std::int32_t GetFileId() const noexcept;  // 0 for others
   void SetFileId(std::int32_t id) noexcept;
   bool GetMesgKey(HBKey<255>& key) const noexcept;
 
@@ -85,6 +85,7 @@ private:
     return true;
   }
   bool UnMarshall() noexcept;
+  bool BeginsWithFileId() const noexcept;
   std::uint16_t ItemLength(std::uint16_t offset) const noexcept;
   void StepBack() noexcept;
 
