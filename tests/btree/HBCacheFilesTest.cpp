@@ -57,6 +57,15 @@ TEST(HBCacheFiles, OldOnesGoWithTheFirstNewOne) {
   unistringSecure passPhrase;
   EXPECT_NE(PasswordKeychain::LookupEARPassword(4, u"JKV_old", passPhrase), 0);
   EXPECT_EQ(PasswordKeychain::LookupEARPassword(4, u"JKV_young", passPhrase), 0);
+
+  // What they may take together holds for as long as the program runs.
+  make("other/JKV_large.fch", 2, std::uintmax_t{2} << 30);
+  HBFile const next(HBFile::GetCachesDirectoryForHostedFile(u"new", false).MakeUniversalPath(u"JKV_next.fch"),
+                    u"new");
+  EXPECT_TRUE(next.Exists());
+  EXPECT_FALSE(std::filesystem::exists(caches / "other/JKV_large.fch"));
+  EXPECT_TRUE(std::filesystem::exists(caches / "other/JKV_open.fch"));
+  EXPECT_TRUE(std::filesystem::exists(caches / "other/JKV_young.fch"));
   for (int const number : {2, 9}) Directory::SetDirectory(number, {});
 }
 

@@ -41,6 +41,12 @@ std::string GetName(DBHostContainers::Stream const& stream) {
   return context.Get().ConvertToBase16String().ToUTF8();
 }
 
+bool HasSpaceFor(fs::path const& folder, std::uint64_t size) {
+  std::error_code failed;
+  fs::space_info const space = fs::space(folder, failed);
+  return !failed && space.available > kLeastFree && space.available - kLeastFree > size;
+}
+
 // What was used last stays, of all processes. There may be many thousands: nobody looks at all of them for each one that comes.
 void KeepRoom(std::string const& folder, std::uint64_t come) {
   constexpr std::uint64_t kBetween = kMostOnDisk / 16;
@@ -135,10 +141,7 @@ StreamCopy::StreamCopy(DBHostContainers::Stream const& stream, std::string path)
     ::unlink(mPath.c_str());  // it would keep its name from the next one
   }
   std::string const folder = fs::path(mPath).parent_path();
-  std::error_code failed;
-  fs::space_info const space = fs::space(folder, failed);
-  bool const hasRoom = !failed && space.available > kLeastFree && space.available - kLeastFree > mSize;
-  mFile = hasRoom ? ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600) : -1;
+  mFile = HasSpaceFor(folder, mSize) ? ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600) : -1;
   if (mFile < 0) return;  // the size is the host's word
   mBlocks.assign(blocks, false);
   mChecks.assign(blocks, 0);
@@ -231,6 +234,7 @@ bool StreamCopy::Store(std::uint64_t block, std::string bytes) {
   std::string const key = GetKey(block);
   if (!mSecret.empty() && EncryptBufferAES(kCipher, bytes, key.data(), key.size()) != 0) return false;
   if (bytes.size() != GetSize(block)) return false;
+  if (!HasSpaceFor(fs::path(mPath).parent_path(), bytes.size())) return false;  // several may come at once
   mChecks[block] = CheckSum(block, bytes.data(), bytes.size());
   return WriteFile(mFile, bytes.data(), bytes.size(), GetPlace(block));
 }

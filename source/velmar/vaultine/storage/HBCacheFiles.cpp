@@ -20,6 +20,7 @@ constexpr std::int64_t kMostDays = 21;
 constexpr std::uintmax_t kMostSize = std::uintmax_t{2} << 30;
 
 std::atomic<bool> sCleanUp{true};
+std::atomic<bool> sSkips{false};
 
 // With the journals that killed processes have left beside them. Saved sessions lie there, too, and have what nobody else has.
 bool IsCacheFile(Directory::Entry const& entry) {
@@ -103,12 +104,15 @@ Directory HBFile::GetCachesDirectoryForHostedFile(unistring const& subfolder, bo
 }
 
 bool HBFile::isCacheFile() const { return GetPath().GetExtension() == kCacheFileExtension; }
-void HBFile::SkipCacheFolderCleanup() noexcept { sCleanUp = false; }
+void HBFile::SkipCacheFolderCleanup() noexcept {
+  sSkips = true;
+  sCleanUp = false;
+}
 
 void HBFile::SetupCacheFile(unistring const& name, unistring const& subfolder) {
   Directory const target = GetCachesDirectoryForHostedFile(subfolder, true);
+  Directory const caches = GetCachesDirectory();
   if (sCleanUp.exchange(false)) {
-    Directory const caches = GetCachesDirectory();
     DeleteOldFiles(caches);
     KeepRoom(caches);
     for (Directory::Entry const& entry :
@@ -119,6 +123,8 @@ void HBFile::SetupCacheFile(unistring const& name, unistring const& subfolder) {
       bool const isTarget = !subfolder.empty() && entry.name == subfolder;
       if (!isTarget) static_cast<void>(folder.Delete());  // only an empty one goes
     }
+  } else if (!sSkips && !name.empty() && !Exists()) {
+    KeepRoom(caches);  // a program may run for months, and a host have any number of files
   }
   if (!name.empty() && !Exists())
     static_cast<void>(PlatformCreate());  // whoever opens it learns why it is missing
