@@ -17,8 +17,10 @@
 #include "../support/NoMemory.h"
 #include "../support/Sanitized.h"
 #include "HostInfo.h"
+#include "IPAddress.h"
 #include "TestPeers.h"
 #include "network/orb/RCSenders.h"
+#include "orb/RCJKD12.hh"
 #include "support/MemoryReserve.h"
 
 // A signal that comes while somebody waits for a connection, as those of an application's interval timer do.
@@ -34,12 +36,17 @@ extern "C" int poll(pollfd* lines, nfds_t count, int milliseconds) {
 
 // A machine where IPv6 is switched off has no addresses of that kind.
 static std::atomic<bool> gHasNoIPv6Addresses{false};
+// What comes from its address in a network comes from another machine then.
+static std::atomic<bool> gIsInNoNetwork{false};
 extern "C" [[gnu::visibility("default")]] int getifaddrs(ifaddrs** list) noexcept {
   static auto const real = reinterpret_cast<decltype(&getifaddrs)>(::dlsym(RTLD_NEXT, "getifaddrs"));
   int const result = real(list);
-  if (!gHasNoIPv6Addresses || result != 0) return result;
+  if ((!gHasNoIPv6Addresses && !gIsInNoNetwork) || result != 0) return result;
   for (ifaddrs* entry = *list; entry; entry = entry->ifa_next) {
-    if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6) entry->ifa_addr = nullptr;
+    bool const isHidden =
+        (gHasNoIPv6Addresses && entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6) ||
+        (gIsInNoNetwork && (entry->ifa_flags & IFF_LOOPBACK) == 0);
+    if (isHidden) entry->ifa_addr = nullptr;
   }
   return result;
 }
@@ -185,6 +192,88 @@ TEST(RCBindingThreadsTest, DoesNotTakeOneHostForAnother) {
   EXPECT_FALSE(hears(toHost));
   EXPECT_EQ(Ping(toOther), 0);
   EXPECT_TRUE(hears(toOther));
+}
+
+// Says that it is the other host, and knows whatever that one knows.
+class Impostor final : public POA_RCJKD12 {
+public:
+  explicit Impostor(RCJKD12_ptr other) : mOther(other) {}
+  CORBA::ULong Connect(RCJKD12_ptr caller, char const* marks, char const* text, OctetSeq& information,
+                       CORBA::String_out reserved) override {
+    return mOther->Connect(caller, marks, text, information, reserved);
+  }
+  void Tickle(CORBA::ULong, char const*, OctetSeq&) override {}
+  void Disconnect(CORBA::ULong, char const*) override {}
+  void Perform(CORBA::ULong id, char const* mark, CORBA::ULong capacity, OctetSeq& call,
+               OctetSeq_out news) override {
+    mOther->Perform(id, mark, capacity, call, news);
+  }
+  void Notify(CORBA::ULong id, char const* mark, OctetSeq const& data, OctetSeq_out news) override {
+    mOther->Notify(id, mark, data, news);
+  }
+  CORBA::Boolean Reconnect(CORBA::ULong, RCJKD12_ptr, char const*) override { return false; }
+
+private:
+  RCJKD12_var const mOther;
+};
+
+// As "192.0.2.1"; empty where this machine has none.
+std::string GetNetworkAddress() {
+  for (unistring const& address : IPAddress::GetAddressList(IPAddress::kFamilyIPv4, false, false)) {
+    if (!address.starts_with(u"127.")) return address.ToUTF8();
+  }
+  return {};
+}
+
+// Until the end of it.
+class OutsideOfNetwork {
+public:
+  OutsideOfNetwork() {
+    gIsInNoNetwork = true;
+    EXPECT_TRUE(WaitFor([] { return RCNetAddress::GetLocalAddressList(IPAddress::kFamilyIPv4).empty(); }));
+  }
+  ~OutsideOfNetwork() { gIsInNoNetwork = false; }
+};
+
+// It would get the logins that are meant for the other one, or that one the work that is meant for it.
+TEST(RCBindingThreadsTest, DoesNotTakeAnImpostorForAHost) {
+  std::string const address = GetNetworkAddress();
+  if (address.empty()) GTEST_SKIP() << "this machine is in no network";
+  TestProcess const host([](TestProcess::Numbers const& test) {
+    OutsideOfNetwork const outside;
+    TestNetwork network(false);
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Read();
+  });
+  int const port = host.Read();
+  TestProcess const impostor([=](TestProcess::Numbers const& test) {
+    TestNetwork network(false);
+    CORBA::ORB_ptr const orb = network.stack.GetORB();
+    CORBA::Object_var object = orb->string_to_object(
+        ("corbaloc::" + address + ":" + std::to_string(port) + "/%ffomniINSPOA%ffQNPOA%00QNRPO").c_str());
+    auto* const servant = new Impostor(RCJKD12::_narrow(object));
+    object = orb->resolve_initial_references("omniINSPOA");
+    PortableServer::POA_var const root = PortableServer::POA::_narrow(object);
+    PortableServer::POA_var const adapter = root->find_POA("QNPOA", false);
+    PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId("QNRPO");
+    adapter->deactivate_object(id);
+    adapter->activate_object_with_id(id, servant);
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Read();
+  });
+  BadNetwork const toHost(port);
+  BadNetwork const toImpostor(impostor.Read(), "127.0.0.2", toHost.GetPort());
+  OutsideOfNetwork const outside;
+  for (bool const isFirst : {false, true}) {
+    SCOPED_TRACE(isFirst);
+    TestNetwork network(true);
+    RCConnectionPtr const first = network.Bind(toHost.GetPort(), isFirst ? "127.0.0.2" : "127.0.0.1");
+    RCConnectionPtr const second = network.Bind(toHost.GetPort(), isFirst ? "127.0.0.1" : "127.0.0.2");
+    ASSERT_TRUE(first && second);
+    EXPECT_NE(first, second);
+    EXPECT_NE(first->GetHostNumber(), second->GetHostNumber());
+    EXPECT_EQ(Ping(isFirst ? second : first), 0);
+  }
 }
 
 TEST(RCBindingThreadsTest, TriesAgainWhereOldLinesHaveEnded) {

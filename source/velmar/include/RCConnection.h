@@ -162,6 +162,8 @@ public:
   unistring GetConnectionAttributes() const;  // whose certificate it is, for people
   unsigned GetCloudVersion() const;           // 0: no cloud host
   bool IsEncrypted() const noexcept { return mLines.IsEncrypted(); }
+  // The same for all connections that have proved to lead to one host, by whichever way.
+  std::uint64_t GetHostNumber() const noexcept { return mHostNumber; }
   // How the ORB names the peer's object: the same for all connections of one process.
   std::string const& GetPeerObject() const noexcept { return mPeerObject; }
 
@@ -297,6 +299,7 @@ private:
   RCNetAddress mRemoteAddress;
   RCNetAddress mResolvedAddress;
   Certificate mRemoteIdentity;
+  std::uint64_t mHostNumber = ++sLastHost;
   std::string mPeerObject;
   std::string mMark;       // sent with each call; see RPO_i
   std::string mPeersMark;  // comes with each of his; empty for an older peer, who has none
@@ -334,6 +337,7 @@ private:
   std::mutex mNewsMutex;
   std::condition_variable mNewsChanged;
 
+  static inline std::atomic<std::uint64_t> sLastHost{0};
   static inline std::atomic<WebServicesSettings> sWebServicesSettings{nullptr};
   static inline std::atomic<BackChannelCallback> sBackChannelCallback{nullptr};
 };

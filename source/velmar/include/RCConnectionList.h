@@ -30,6 +30,7 @@ public:
   RCConnectionPtr GetAndIncrementIfConnected(unistring const& macAddress, unistring const& persistentId,
                                              RCConnection::ProtocolEnum protocol, std::uint16_t port,
                                              bool bindOnly) const;  // one machine may have several hosts
+  std::vector<RCConnectionPtr> GetHostsLike(RCConnection::Peer const& peer) const;  // at any port
   // Keeps the list as it is until ReleaseHold, which must follow also after null.
   RCConnection* GrabAndHold(std::uint32_t id, Peers peers = kGuests) const;
   void ReleaseHold() const { mLock.ReaderRelease(); }

@@ -11,10 +11,12 @@
 #include <utility>
 
 #include "HostInfo.h"
+#include "IPAddress.h"
 #include "RCNetworkStack.h"
 #include "SSLThreadStorage.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/RCInformation.h"
+#include "network/orb/RCSenders.h"
 #include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"
 #include "network/orb/RPO_i.h"
@@ -111,8 +113,14 @@ private:
   }
   RCJKD12_var FindHost(RCTransport& transport);
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
-  RCConnectionPtr TakeOver(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
-                           bool isEncrypted);
+  RCConnectionPtr FindKnown(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
+                            Certificate const* identity);
+  bool MayTakeOver(RCConnection const& known, bool isEncrypted) const {
+    return !stack.mNewConnectionPerBind && known.IsEncrypted() == isEncrypted &&
+           known.GetResolvedAddress().GetPort() == address.GetPort();
+  }
+  static bool HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key);
+  static bool HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key);
 };
 
 RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport& transport) {
@@ -151,28 +159,62 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
   }
 }
 
-// The host may be known under another name. What hosts say of themselves proves nothing: one that claims to be another would get
-// the logins that are meant for that one. So the host itself must know the connection. It doesn't hear the mark of the guest's
-// calls, with which another one could make them.
-RCConnectionPtr RCNetworkStack::Attempt::TakeOver(RCJKD12_ptr host, std::uint32_t id,
-                                                  RCConnection::Peer const& peer, bool isEncrypted) {
-  if (stack.mNewConnectionPerBind) return {};
-  RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(
-      peer.macAddress, peer.persistentId, peer.protocol, address.GetPort(), true);
-  if (!known || known->IsEncrypted() != isEncrypted) return {};
-  OctetSeq nothing;
+// Whether he has it with this process. He doesn't hear the mark of the guest's calls, with which another one could make them. Where he tells
+// from where it comes, it must come from here: another host may have connected there, and have passed the number and the key on.
+bool RCNetworkStack::Attempt::HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key) {
+  OctetSeq from;
   try {
-    host->Tickle(known->GetConnectionId(),
-                 RCConnection::MakeMark(known->GetConnectionKey(), RCConnection::Caller::kNobody).c_str(),
-                 nothing);
+    host->Tickle(id, RCConnection::MakeMark(key, RCConnection::Caller::kNobody).c_str(), from);
   } catch (CORBA::BAD_PARAM const&) {
-    return {};
+    return false;
   }
-  DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
-                 << " to: " << known->GetRemoteAddress().GetAddressString() << ", and drop new connection id "
-                 << id;
-  Drop(host, id);
-  return known;
+  std::string const address(from.get_buffer(), from.get_buffer() + from.length());
+  return address.empty() || IPAddress::IsAddressOneOfMine(unistring::FromUTF8(address));
+}
+
+// The same of a host that may have fallen silent since: then nobody waits for his answer, and it counts as yes.
+bool RCNetworkStack::Attempt::HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key) {
+  constexpr std::int32_t kLongest = 3000;
+  struct Question {
+    RCLines lines;
+    Semaphore answered;
+    std::atomic<bool> isRefused{false};
+  };
+  std::shared_ptr<RCConnection::Remote> const remote = host.GetRemote();
+  if (!remote) return false;
+  auto const question = std::make_shared<Question>();
+  question->lines.SpareOthers();
+  if (host.IsEncrypted()) question->lines.Encrypt(host.mLines.GetHost());
+  RCSenders::Get().Run([question, remote, id, key] {
+    {
+      RCTransport const transport(question->lines);
+      RCTimeLimit const limit(GetPatience().answer, [&] { question->lines.Cut(); });
+      static_cast<void>(transport.CallByAnyLine(
+          "BindRemoteConnectionBlocking", "tickle",
+          [&] { question->isRefused = !HasConnection(remote->object, id, key); }, [] { return false; }));
+    }
+    question->answered.V();
+  });
+  question->answered.P(kLongest);
+  return !question->isRefused;
+}
+
+// The host may be known under another name, and then this is a connection to him; rather one that can take the place of the new one. What
+// hosts say of themselves proves nothing: one that claims to be another would get the logins that are meant for that one, or have it do what
+// is meant for his own files. So each of the two must have the connection to the other.
+RCConnectionPtr RCNetworkStack::Attempt::FindKnown(RCJKD12_ptr host, std::uint32_t id,
+                                                   RCConnection::Peer const& peer,
+                                                   Certificate const* identity) {
+  std::vector<RCConnectionPtr> known = stack.mConnections.GetHostsLike(peer);
+  std::stable_partition(known.begin(), known.end(), [&](RCConnectionPtr const& connection) {
+    return MayTakeOver(*connection, identity != nullptr);
+  });
+  auto const found = std::find_if(known.begin(), known.end(), [&](RCConnectionPtr const& other) {
+    bool const isOther = identity && other->IsEncrypted() && !(*identity == other->GetRemoteIdentity());
+    return !isOther && HasConnection(host, other->GetConnectionId(), other->GetConnectionKey()) &&
+           HasConnection(*other, id, key);
+  });
+  return found != known.end() ? *found : RCConnectionPtr();
 }
 
 RCConnectionPtr RCNetworkStack::Attempt::Run() {
@@ -225,10 +267,19 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
                      << int{peer.protocol} << ", to: " << address.GetAddressPortString(true);
       return Refuse(host, id, kErrorOldProtocol);
     }
-    result = TakeOver(host, id, peer, isEncrypted);
-    if (result) return;
+    Certificate const identity = isEncrypted ? SeenCertificates::Get(name) : Certificate();
+    RCConnectionPtr const known = FindKnown(host, id, peer, isEncrypted ? &identity : nullptr);
+    if (known && MayTakeOver(*known, isEncrypted)) {
+      DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
+                     << " to: " << known->GetRemoteAddress().GetAddressString()
+                     << ", and drop new connection id " << id;
+      Drop(host, id);
+      result = known;
+      return;
+    }
     auto* const connection = new RCConnection(id, key);
     result = connection;
+    if (known) connection->mHostNumber = known->mHostNumber;
     connection->mMark = RCConnection::MakeMark(key, RCConnection::Caller::kGuest);
     if (hostMarksCalls) connection->mPeersMark = RCConnection::MakeMark(key, RCConnection::Caller::kHost);
     connection->mPeer = peer;
@@ -238,7 +289,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     connection->mResolvedAddress = address;
     if (isEncrypted) {
       connection->mLines.Encrypt(asked.GetAddressPortString(true));
-      connection->mRemoteIdentity = SeenCertificates::Get(name);
+      connection->mRemoteIdentity = identity;
     }
     connection->SetPeerObject(host, stack);
     stack.mConnections.Add(connection);

@@ -31,6 +31,9 @@ public:
     return connection.GetConnectionId();
   }
   unistring GetRemoteName(RCConnection const& connection) override { return connection.GetRemoteName(); }
+  bool HaveSameHost(RCConnection const& a, RCConnection const& b) noexcept override {
+    return a.GetHostNumber() == b.GetHostNumber();
+  }
   void Tell(RCConnection& connection, std::uint32_t code, std::unique_ptr<unsigned char[]> bytes,
             std::uint32_t size) override {
     if (!connection.IsConnected() || size > 0xFFFF) return;

@@ -64,6 +64,19 @@ RCConnectionPtr RCConnectionList::GetAndIncrementIfConnected(unistring const& ma
   return {};
 }
 
+std::vector<RCConnectionPtr> RCConnectionList::GetHostsLike(RCConnection::Peer const& peer) const {
+  SharingLockHolder const lock(mLock, SharingLockHolder::kShared);
+  std::vector<RCConnectionPtr> hosts;
+  for (auto const& [key, connection] : mConnections) {
+    if (connection->IsConnected() && connection->GotFromBindCall() &&
+        connection->GetRemoteProtocolVersion() == peer.protocol &&
+        connection->GetRemoteMACAddress() == peer.macAddress &&
+        connection->GetRemotePersistentID() == peer.persistentId)
+      hosts.emplace_back(connection);
+  }
+  return hosts;
+}
+
 RCConnection* RCConnectionList::GrabAndHold(std::uint32_t id, Peers peers) const {
   mLock.GrabAndHold();
   return FindNoLock(id, peers);

@@ -92,10 +92,18 @@ RCConnectionPtr RPO_i::Find(std::uint32_t id, char const* mark) const {
   return connection;
 }
 
-bool RPO_i::Knows(std::uint32_t id, char const* mark) const {
+// Another one who has connected here may have told him its number and mark as his own. So he hears from where it comes, when he calls from
+// elsewhere.
+bool RPO_i::Knows(std::uint32_t id, char const* mark, OctetSeq& from) const {
   RCConnectionPtr const guest =
       mStack.GetConnectionList().GetAndIncrementIfConnected(id, RCConnectionList::kGuests);
-  return guest && RCConnection::MakeMark(guest->GetConnectionKey(), RCConnection::Caller::kNobody) == mark;
+  if (!guest || RCConnection::MakeMark(guest->GetConnectionKey(), RCConnection::Caller::kNobody) != mark)
+    return false;
+  std::string const address =
+      ComesFrom(*guest) ? std::string() : guest->GetRemoteAddress().GetAddressNoBrackets().ToUTF8();
+  from.length(static_cast<CORBA::ULong>(address.size()));
+  std::copy(address.begin(), address.end(), from.get_buffer());
+  return true;
 }
 
 // A call of somebody who is connected, until its end.
@@ -170,7 +178,7 @@ static void LogTickle(RCConnection const& guest, OctetSeq const& data) {
 }
 
 void RPO_i::Tickle(CORBA::ULong id, char const* mark, OctetSeq& data) {
-  if (Knows(id, mark)) return data.length(0);
+  if (Knows(id, mark, data)) return;
   Upcall const call(*this, id, mark);
   std::uint32_t const received = data.length();
   if (gDebugger.IsPrintable(16)) LogTickle(*call.get(), data);

@@ -32,7 +32,8 @@ private:
   class Upcall;
   _CORBA_Boolean _dispatch(omniCallHandle& call) override;  // each of them comes through here
   RCConnectionPtr Find(std::uint32_t id, char const* mark) const;
-  bool Knows(std::uint32_t id, char const* mark) const;  // a guest who looks whether this is his host
+  // A guest looks whether this is his host.
+  bool Knows(std::uint32_t id, char const* mark, OctetSeq& from) const;
 
   RCNetworkStack& mStack;
   PortableServer::POA_var const mAdapter;

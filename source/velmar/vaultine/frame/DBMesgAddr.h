@@ -24,6 +24,8 @@ public:
                                             std::uint32_t sessionId) = 0;  // calls in progress
   virtual std::uint32_t GetConnectionId(RCConnection const& connection) = 0;
   virtual unistring GetRemoteName(RCConnection const& connection) = 0;
+  // Also when two ways lead there. What hosts say of themselves is no proof of it.
+  virtual bool HaveSameHost(RCConnection const& a, RCConnection const& b) noexcept { return &a == &b; }
   // A message for the session that it names at the other end; nobody waits for it.
   virtual void Tell(RCConnection& connection, std::uint32_t code, std::unique_ptr<unsigned char[]> bytes,
                     std::uint32_t size) = 0;

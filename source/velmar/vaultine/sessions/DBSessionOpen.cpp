@@ -25,6 +25,7 @@
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/files/UnsettledFile.h"
+#include "vaultine/frame/DBMesgAddr.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/sessions/DBFileView.h"
@@ -117,8 +118,7 @@ bool IsSameHosted(UniversalPath const& wanted, UniversalPath const& open) {
 // Also by another way to its host.
 bool IsSameAtHost(DBFile const& file, DBFile const& opened) {
   return file.GetHost() && file.GetRemoteSerialNumber() == opened.GetRemoteSerialNumber() &&
-         (file.GetConnection() == opened.GetConnection() ||
-          file.GetIncarnationID() == opened.GetIncarnationID());
+         RCConnectionAccess::Get().HaveSameHost(*file.GetConnection(), *opened.GetConnection());
 }
 
 // Those who have it can only look at what has come, until they reconnect it. Whoever opens it now gets a copy of his own.
