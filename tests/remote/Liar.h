@@ -1,10 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
 #include <utility>
 
+#include "../support/WaitFor.h"
 #include "RCNetworkStack.h"
 #include "RCTransaction.h"
 
@@ -41,12 +43,32 @@ private:
     bool const isDone = mCall->Perform();
     if (mCall->HasFailed()) SetFailed();
     SetTransactionLength(mCall->GetTransactionLength());
-    if (Change const& change = sChanges[GetOpCode()]) change(*this);
+    if (Change const change = sChanges[GetOpCode()]) change(*this);  // which may end meanwhile
     return isDone;
   }
 
   static inline std::map<signed char, Change> sChanges;
   std::unique_ptr<RCTransaction> const mCall;
+};
+
+// He stands still amid an answer.
+class SilentHost {
+public:
+  ~SilentHost() { End(); }
+  void Keep() {
+    ++mSilent;
+    WaitFor([this] { return mIsOver.load(); });
+    --mSilent;
+  }
+  bool HasBegun() const { return mSilent > 0; }
+  void End() {
+    mIsOver = true;
+    WaitFor([this] { return mSilent == 0; });
+  }
+
+private:
+  std::atomic<int> mSilent{0};
+  std::atomic<bool> mIsOver{false};
 };
 
 }  // namespace Velmar

@@ -1,3 +1,5 @@
+#include <future>
+
 #include "../orb/FakeNetwork.h"
 #include "DBAuthFile.h"
 #include "DBFileReference.h"
@@ -356,6 +358,49 @@ TEST_F(LyingHostTest, TellsMoreThanOnceHowAWaitHasEnded) {
   ASSERT_TRUE(detail.Retrieve(error)) << error.GetCode();
   EXPECT_EQ(detail.GetUserNameList(), u"Ben");
   EXPECT_EQ(taken.Unlock(0), 0);
+}
+
+// Whoever opens a file has the list of all for a moment, and others wait for him. What he reads then was refused before.
+TEST_F(LyingHostTest, KeepsNobodyFromOtherFilesByHisSilence) {
+  std::shared_ptr<DBFileUser> stock;
+  UniversalPath const place = engine.GetPath("Stock.jkd12");
+  ASSERT_EQ(session.CreateFileUser(stock, place), 0);
+  ASSERT_EQ(session.CloseFileUser(stock), 0);
+  auto const refuse = [](RCTransaction& answer) {
+    constexpr unsigned char kAccessDenied = 9;
+    answer.GetBuffer()[answer.GetTransactionLength() - 1] = kAccessDenied;
+  };
+  auto const open = [](UniversalPath const& which) {
+    return std::async(std::launch::async, [&which] {
+      Guest ben;
+      return ben.session.OpenFileUser(ben.file, which);
+    });
+  };
+  auto const hasEnded = [](std::future<DBError> const& opening) {
+    return opening.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  };
+  for (bool const isOpen : {false, true}) {
+    SCOPED_TRACE(isOpen);
+    Guest ann;
+    if (isOpen) {
+      Open(ann);
+      Liar::Tell<RCDownloadWithLock>(90, refuse);
+      AddAccount(*file, u"Cleo", u"iris", DBPrivileges::KFullAccess());
+      ann.file->GetHost()->TakeNews();
+    }
+    std::atomic<bool> wasAsked{isOpen};
+    SilentHost silence;
+    Liar::Tell<RCDownloadWithLock>(90, [&](RCTransaction& answer) {
+      refuse(answer);
+      if (wasAsked.exchange(true)) silence.Keep();
+    });
+    std::future<DBError> const hosted = open(path);
+    EXPECT_TRUE(WaitFor([&] { return silence.HasBegun() || hasEnded(hosted); }));
+    std::future<DBError> const local = open(place);
+    EXPECT_TRUE(WaitFor([&] { return hasEnded(local); }, 60));
+    silence.End();
+    Liar::TellTruth();
+  }
 }
 
 }  // namespace

@@ -142,9 +142,10 @@ Error DBHostedFile::Open(Permission) {
     mKept = same != sHosted.end() ? (*same)->mKept : std::make_shared<KeptRecords>();
   }
   SetSupplier(&mCopy);
-  // What an opening reads of it while others wait for the list of all files.
-  static_cast<void>(HBPosition(this, KNull).NodeExists(KStatus));
+  // An opening reads it while others wait for the list of all files, and by then the host may be silent.
+  bool const isThere = HBPosition(this, KNull).NodeExists(KStatus);
   if (!IsOpen()) return GetLossReason();
+  if (!isThere) return kErrorNeedsRecovery;
   std::lock_guard const lock(sHostedMutex);
   sHosted.push_back(this);
   return 0;

@@ -80,13 +80,14 @@ Error HostedCopy::RefreshPlaces() {
         others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
     HBPosition::NodeState state = HBPosition::kNoNode;
     Error const error = mHost.Download(place, now, state, false);
-    if (error == kErrorLockConflict || error == kErrorAccessDenied) {
+    bool const isHeldBack = error == kErrorLockConflict || error == kErrorAccessDenied;
+    if (isHeldBack && !(place == KStatus)) {
       // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
       gone.push_back(place);
-    } else if (error != 0) {
+    } else if (error != 0 && !isHeldBack) {
       return error;  // all stays as it was, and is compared with the next host
-    } else if (ReadPlace(HBPosition(&mFile, KNull), place) == ReadPlace(now, place)) {
-      others.pop_back();
+    } else if (isHeldBack || ReadPlace(HBPosition(&mFile, KNull), place) == ReadPlace(now, place)) {
+      others.pop_back();  // openings can't wait for what the file says of itself, and so that stays
     }
   }
   FollowRights();
