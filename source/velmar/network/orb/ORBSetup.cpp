@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -63,12 +64,14 @@ int CheckPeer(X509_STORE_CTX* context, void* argument) {
 }
 
 // Whether somebody has signed this host's certificate for it; each installation makes one for itself, which nobody trusts. What is
-// there but can't be read may be signed, too.
+// there but can't be read may be signed, too. A service that was started with another user's home doesn't even see the folder, and has none.
 bool HasCertificateOfItsOwn(UniversalPath const& file) {
   Certificate own;
   if (own.Init(OpenSSL::LoadCertFromPEMFile(file).get()))
     return !own.isQNDefaultCertificate() && !own.IsSelfSigned();
-  return File(file).Open(File::kPermissionProbe) != kErrorDoesNotExist;
+  std::error_code isHidden;
+  return File(file).Open(File::kPermissionProbe) != kErrorDoesNotExist &&
+         std::filesystem::exists(std::filesystem::path(file.StdioPath()).parent_path(), isHidden);
 }
 
 bool ListensEncrypted(UniversalPath const& certificate) {
