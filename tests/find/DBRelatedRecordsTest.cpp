@@ -989,16 +989,22 @@ TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoesThatHasMadeItsK
   DBSession other;
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
   DBRecordCursor const tour(*second, tours.base, HBSerialKey<9>(alps));
-  DBTransaction transaction;
-  DBRecordCursor copy(*second, tours.base);
-  ASSERT_EQ(copy.Create(transaction, &tour), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
-  std::string const key = Get(copy, tours, u"Key");
-  EXPECT_EQ(Get(copy, tours, u"Title") + Get(copy, tours, u"Sign"), "AlpsT" + key);
-  EXPECT_EQ(key.size(), Read(tours, alps, u"Key").size());
-  ASSERT_EQ(copy.Delete(transaction), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Count(stops) + Count(signs), 2);
+  for (bool const isBesideImport : {false, true}) {
+    SCOPED_TRACE(isBesideImport);
+    DBTransaction transaction;
+    HBTempPosition fields(second->GetTempFile());
+    if (isBesideImport)
+      static_cast<void>(DBRecordCursor(*second, stops.base).DeferDependencies(transaction, fields, false));
+    DBRecordCursor copy(*second, tours.base);
+    ASSERT_EQ(copy.Create(transaction, &tour), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    std::string const key = Get(copy, tours, u"Key");
+    EXPECT_EQ(Get(copy, tours, u"Title") + Get(copy, tours, u"Sign"), "AlpsT" + key);
+    EXPECT_EQ(key.size(), Read(tours, alps, u"Key").size());
+    ASSERT_EQ(copy.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Count(stops) + Count(signs), 2);
+  }
 }
 
 // Whoever deletes waits for the other's order, and gets it when it is somebody else's.

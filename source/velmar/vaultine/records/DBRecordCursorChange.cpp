@@ -392,8 +392,8 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
       DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
       if (field.HasOptions(DBField::kUnmodifiable)) continue;
       // Another one is entered, a number with the commit. Until then all that belongs to the original would belong to the copy, too.
-      if (getsNumbers && key == field.GetKey() &&
-          (field.HasOptions(DBField::kEnterSerialOnCommit) || (entersId(key) && IsEnteredAsId(field)))) {
+      if (key == field.GetKey() && ((getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit)) ||
+                                    (entersId(key) && IsEnteredAsId(field)))) {
         numbers.emplace(key);
         continue;
       }
