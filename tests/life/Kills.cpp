@@ -221,7 +221,7 @@ int CommitAtHost(int port, std::string const& owner) {
 
 int PlayPart(char const* const* arguments) {
   ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-  Life::KnowPassPhrase();
+  Life::KnowPassPhrases();
   std::string const part = arguments[0];
   bool const isHost = part == "host";
   if (isHost)

@@ -7,6 +7,7 @@
 #include "DBExpressionEnv.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
+#include "DBQuery.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "DBRequestSet.h"
@@ -31,6 +32,14 @@ std::string Ask(DBFileUser& file, std::string const& statement) {
   std::string answer;
   Must(Ask(file, statement, answer), statement, ": ", answer);
   return answer;
+}
+
+std::string Evaluate(DBRecordCursor const& record, std::string const& formula) {
+  DBExpressionEnv env(&record.GetAliasFileUser(), record.GetTableAliasKey());
+  env.SetCursors(&record, nullptr);
+  DBData result;
+  Must(Error(env.Evaluate(Text(U(formula)), result)), formula);
+  return result.GetAsText().AsUnistring().ToUTF8();
 }
 
 namespace {
@@ -241,13 +250,6 @@ void Sort(DBResultSet& found, char const* field) {
   Must(found.Sort(order));
 }
 
-std::string Evaluate(DBRecordCursor const& record, std::string const& formula) {
-  DBExpressionEnv env(&record.GetAliasFileUser(), record.GetTableAliasKey());
-  env.SetCursors(&record, nullptr);
-  DBData result;
-  Must(Error(env.Evaluate(Text(U(formula)), result)), formula);
-  return result.GetAsText().AsUnistring().ToUTF8();
-}
 std::string Evaluate(Asker const& asker, std::string const& formula) {
   return Evaluate(asker.desk.GetRecord(), formula);
 }
@@ -307,11 +309,22 @@ std::string SelectInFormula(Asker const& asker) {
   return Evaluate(asker, "ExecuteSQL(\"SELECT SUM(Rate)" + asker.GetCondition() + "\"; \",\"; \";\")");
 }
 
+long ToNumber(std::string const& text) { return text.empty() ? 0 : std::stol(text); }
 std::string SelectOrders(Asker const& asker) {
   return Ask(asker.file,
              "SELECT SUM(Total) FROM Orders WHERE Customer IN (SELECT Code" + asker.GetCondition() + ")");
 }
 std::string SumOrders(Asker const& asker) { return Evaluate(asker, "Sum(Orders::Total)"); }
+std::string SumJoined(Asker const& asker) {
+  auto const customers = Find(asker.file, asker.GetTable("Customers"),
+                              {{"Owner", "=" + asker.owner}, {asker.question.field, asker.question.typed}});
+  if (!customers) return "";
+  auto const orders = DBResultSet::Create(asker.file, asker.GetTable("Orders"));
+  Must(DBQuery::FullJoin(DBRecordCursor(customers), orders), "the orders of all");
+  long sum = 0;
+  for (DBRecordCursor order(orders); order.GetNext();) sum += ToNumber(Person::Get(order, "Total"));
+  return std::to_string(sum);
+}
 std::string SumTurnovers(Asker const& asker) { return Evaluate(asker, "Sum(Customers::Turnover)"); }
 
 // The rates of those who have the same name, and what they come to from one to the next.
@@ -320,7 +333,6 @@ std::string Describe(std::map<std::string, long> const& sums) {
   for (auto const& [name, sum] : sums) text += name + ": " + std::to_string(sum) + ", ";
   return text;
 }
-long ToNumber(std::string const& text) { return text.empty() ? 0 : std::stol(text); }
 template <class Read>
 std::string ReadGroups(Asker const& asker, Read const& read) {
   std::map<std::string, long> sums;
@@ -470,6 +482,7 @@ Road const kRoads[] = {
     {"SELECT in a formula", kRates, SelectInFormula, true},
     {"SELECT", kOrders, SelectOrders},
     {"a formula", kOrders, SumOrders, true},
+    {"all that is related to a found set", kOrders, SumJoined},
     {"a formula over another one", kOrders, SumTurnovers, true},
     {"a summary by name", kGroups, SumGroups},
     {"a formula by name", kGroups, GetSummaries},
