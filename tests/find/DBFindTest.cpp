@@ -212,6 +212,12 @@ TEST_F(DBFindTest, OrdersFollowTheListOfTheirSet) {
     EXPECT_EQ(walk(set), "CidBen");
     set->GetRowIdList().Add(HBSerialKey<9>(1));
     EXPECT_EQ(walk(set), "CidBenAnn");
+    // Who takes out what he has done goes on behind that.
+    std::string done;
+    for (DBRecordCursor order(set); order.GetNext(); set->GetRowIdList().Remove(order.GetRowKey()))
+      done += Get(order, u"Customer");
+    EXPECT_EQ(done, "CidBenAnn");
+    EXPECT_TRUE(set->IsEmpty());
   }
 }
 

@@ -202,6 +202,17 @@ TEST_F(DBSortTreeTest, WhoIsShownAnotherListMeanwhileHasThat) {
   EXPECT_EQ(GetOrders(*file).size(), 3u);
 }
 
+TEST_F(DBSortTreeTest, FormulasFindTheOthersOfTheirSet) {
+  AddFields({{u"Share", kDataNumber, DBField::kUnstored, 0, u"GetNthRecord ( Quantity ; 1 ) * Quantity"}});
+  AddOrders({{u"Ann", u"-1"}, {u"Ben", u"1"}, {u"Cid", u"3"}, {u"Dan", u"2"}});
+  auto const found = DBResultSet::Create(*file, orders);
+  found->Exclude(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), 1);
+  DBSortSpec spec;
+  spec.Add(By(u"Share"));
+  ASSERT_EQ(found->Sort(spec), 0);
+  EXPECT_EQ(GetRows(*found->GetSortTree()), (Rows{2, 4, 3}));
+}
+
 // In the order of their making, other records follow upon the first one. Whoever only walks them begins no new sort with each step.
 TEST_F(DBSortTreeTest, AnOrderThatSomebodyHasStoppedIsStillToBeMade) {
   AddOrders({{u"Ann", u"1"}, {u"Cid", u"1"}, {u"Ben", u"1"}});

@@ -37,6 +37,8 @@ public:
   };
   virtual ~DBCursor();
   virtual std::unique_ptr<DBCursor> MakeCursor() const = 0;  // another one on the same row
+  // The same for who may outlast the set, which then has the row among all of its table.
+  virtual std::unique_ptr<DBCursor> MakeLastingCursor() const { return MakeCursor(); }
   // Whether both stand on the same row of the same table.
   virtual bool IsSameRow(DBCursor const& other) const {
     return mRow.GetKey() == other.mRow.GetKey() && mProxy == other.mProxy &&

@@ -47,7 +47,8 @@ public:
   void SetRelatedSet(std::shared_ptr<DBRelatedSet> const& set);
   std::shared_ptr<DBRecordSet> GetRecordSet() const { return std::static_pointer_cast<DBRecordSet>(mRowSet); }
 
-  std::unique_ptr<DBCursor> MakeCursor() const override;
+  std::unique_ptr<DBCursor> MakeCursor() const override { return std::make_unique<DBRecordCursor>(*this); }
+  std::unique_ptr<DBCursor> MakeLastingCursor() const override;
   bool SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) const override;
   bool IsSameTableAlias(HBSerialKey<5> const& table) const override;
   bool RowExists() const override;

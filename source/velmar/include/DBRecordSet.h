@@ -87,7 +87,6 @@ private:
               HBAbstractKey const& key, RowSetKeyType type, DBRidList* rows = nullptr);
   DBAbstractRidList& GetOwnRowIdList() const override;
   void UseOwnList(bool withAllRows);
-  void ChooseRows();
   bool IsCurrent() const;
 
   std::unique_ptr<DBRidList> mOwnRows;

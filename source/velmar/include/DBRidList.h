@@ -29,10 +29,10 @@ class RowChunks;
 // any more. A locking list may be shared between threads.
 class VELMAR_EXPORT DBAbstractRidList {
 public:
-  // Keeps the list for the calling thread. It reads its file while it is locked, so whoever changes it with
-  // the file locked must have taken the list before the file.
+  // Keeps the list for the calling thread, but not the table's behind that of a set which has all rows. It reads its file while it is
+  // locked, so whoever changes it with the file locked must have taken the list before the file.
   void Grab() const;
-  void Release() const;
+  void Release() const { mMutex.Release(); }
 
   DBAbstractRidList(DBAbstractRidList const&) = delete;
   DBAbstractRidList& operator=(DBAbstractRidList const&) = delete;

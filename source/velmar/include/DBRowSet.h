@@ -130,6 +130,7 @@ protected:
   std::int64_t RemoveFromOrder(HBSerialKey<9> const& row);  // answers its place, or 0
   void RemoveFromOrder(DBAbstractRidList& rows);
   void RebuildOrderLater() noexcept;  // many rows have come or gone
+  void NoteListChange();              // somebody else is about to change the list
   std::string GetOrderVersion() const;
   bool MaySortByVariables() const;
   bool IsWalked(std::uint16_t except);  // whether a cursor without these access flags stands on a row
@@ -138,7 +139,10 @@ protected:
 private:
   friend class DBCursor;
   friend class DBSummary;
-  bool LacksOrder() const noexcept { return mOrder != kUnsorted && (!mSortTree || mIsOutdated); }
+  bool LacksOrder() const noexcept {
+    return mOrder != kUnsorted && (!mSortTree || mIsOutdated || mListHasChanged);
+  }
+  void FollowList();
   DBError SortRows();
   DBError SortRows(DBSortSpec const& spec);
   void AddCursor(DBCursor& cursor);
@@ -166,7 +170,8 @@ private:
   std::unique_ptr<DBTempRidList> mSortedRows;  // the list may be ahead of it
   std::unique_ptr<DBTempRidList> mMisplacedRows;
   bool mNeedsResort = false;
-  bool mIsOutdated = false;  // the order that is there, and stays as long as it is in use
+  bool mIsOutdated = false;      // the order that is there, and stays as long as it is in use
+  bool mListHasChanged = false;  // without the order
   std::mutex mCursorsMutex;
   std::vector<DBCursor*> mCursors;
   std::uint64_t mRowChanges = 0;          // of the list

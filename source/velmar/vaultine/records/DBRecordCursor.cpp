@@ -43,10 +43,9 @@ DBRecordCursor::DBRecordCursor(DBRecordCursor const& other) : DBCursor() {
   CopyPlace(other);
 }
 
-// While the rows of a set are being sorted, formulas read them by a cursor that doesn't keep it. Whatever is made for that, such as related
-// records, may last longer, and has the record among all of its table.
-std::unique_ptr<DBCursor> DBRecordCursor::MakeCursor() const {
-  if (!mRowSet || mRowSet.use_count() != 0) return std::make_unique<DBRecordCursor>(*this);
+// While the rows of a set are being sorted, formulas read them by a cursor that doesn't keep it.
+std::unique_ptr<DBCursor> DBRecordCursor::MakeLastingCursor() const {
+  if (!mRowSet || mRowSet.use_count() != 0) return MakeCursor();
   auto copy = std::make_unique<DBRecordCursor>(*mAliasFileUser, mTable);
   copy->CopyPlace(*this);
   return copy;

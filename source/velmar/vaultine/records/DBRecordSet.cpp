@@ -90,11 +90,10 @@ DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTa
           [this]() -> DBAbstractRidList& { return mHasAll ? GetTableProxy().GetMasterRecList() : *mRows; },
           [this]() -> DBAbstractRidList& {
             if (mHasAll) {
-              ChooseRows();
-            } else {
-              RebuildOrderLater();
-              ResetCursorOffsets();
+              UseOwnList(true);
+              ++mChoice;
             }
+            NoteListChange();
             return *mRows;
           })) {
   // A set that takes the name of another one has none of its choices.
@@ -159,14 +158,6 @@ void DBResultSet::UseOwnList(bool withAllRows) {
   mHasAll = false;
   GetPosition().Delete(KAll);
   if (withAllRows) AppendRestToOrder();  // others' new ones, of which it won't hear
-}
-
-// Somebody is about to change the list of a set that has had all.
-void DBResultSet::ChooseRows() {
-  UseOwnList(true);
-  ++mChoice;
-  RebuildOrderLater();
-  ResetCursorOffsets();
 }
 
 void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {

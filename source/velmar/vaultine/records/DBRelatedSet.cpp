@@ -62,7 +62,7 @@ DBRelatedSet::DBRelatedSet(DBCursor const& parent, HBSerialKey<5> const& related
                            std::int16_t repetition, bool isUnrestricted)
     : DBRecordSet(parent.GetAliasFileUser(), related, parent.GetAliasFileUser().GetTableProxy(related), key,
                   kGivenKeyWithoutOrder),
-      mParent(parent.MakeCursor()),
+      mParent(parent.MakeLastingCursor()),
       mRows(std::make_unique<Rows>(GetFileUser().GetTempFile())),
       mRepetition(repetition),
       mIsUnrestricted(isUnrestricted) {

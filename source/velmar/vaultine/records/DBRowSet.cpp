@@ -411,6 +411,7 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
 
 bool DBRowSet::UpdateOrder() {
   constexpr std::int64_t kFew = 50;  // each is searched for
+  FollowList();
   if (mOrder != kSorted || !mSortTree || (!mNeedsResort && mMisplacedRows->IsClear())) return false;
   if (mNeedsResort || mMisplacedRows->GetCount() > kFew || HasSummaries(mSortSpec)) {
     static_cast<void>(Resort());  // an error leaves the set unsorted, which its order tells
@@ -435,12 +436,14 @@ void DBRowSet::ClearOrder() {
 }
 
 DBError DBRowSet::MakeOrder() {
+  FollowList();
   if (mIsOutdated) RebuildOrderLater();
   return mSortTree ? DBError() : SortRows();
 }
 
 // Whoever walks the rows asks with each step: what somebody has stopped none of these is to begin again.
 DBSortTree* DBRowSet::GetSortTree() {
+  FollowList();
   if (mIsOutdated) RebuildOrderLater();
   if (!mSortTree) static_cast<void>(Resort());
   return mOrder == kUnsorted ? nullptr : mSortTree.get();
@@ -578,6 +581,21 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
   mMisplacedRows->PruneRids(gone);
   if (HasSummaries(mSortSpec)) mNeedsResort = true;
   mSortTree->Remove(gone);
+}
+
+void DBRowSet::NoteListChange() {
+  mListHasChanged = true;
+  mIsOutdated = mIsOutdated || mIsSorting;
+  ResetCursorOffsets();
+}
+
+// Who walks the rows and takes some out of the list goes on behind these.
+void DBRowSet::FollowList() {
+  if (!std::exchange(mListHasChanged, false) || !mSortTree) return;
+  DBTempRidList gone(mFileUser);
+  gone.DiffRids(*mSortedRows, GetRowIdList());
+  if (!gone.IsClear()) RemoveFromOrder(gone);
+  AppendRestToOrder();
 }
 
 void DBRowSet::RebuildOrderLater() noexcept {

@@ -59,12 +59,6 @@ private:
 void DBAbstractRidList::Grab() const {
   if (!mMutex.IsMine()) LockOrder::AssertMayWait();
   mMutex.Grab();
-  if (mIsView) static_cast<DBRidListView const&>(*this).GrabShown();
-}
-
-void DBAbstractRidList::Release() const {
-  if (mIsView) static_cast<DBRidListView const&>(*this).ReleaseShown();
-  mMutex.Release();
 }
 
 DBAbstractRidList::DBAbstractRidList(bool locking)

@@ -20,20 +20,9 @@ public:
 private:
   friend class DBAbstractRidList;
   HBPosition& GetRidListPosition() override { return mShown().GetRidListPosition(); }
-  // Whoever has this one has that which it shows, too: the same until he lets go, whatever list he has changed meanwhile.
-  void GrabShown() const {
-    if (mGrabs++ == 0) mGrabbed = &mShown();
-    mGrabbed->Grab();
-  }
-  void ReleaseShown() const {
-    --mGrabs;
-    mGrabbed->Release();
-  }
 
   Source const mShown;
   Source const mToChange;
-  mutable DBAbstractRidList const* mGrabbed = nullptr;
-  mutable int mGrabs = 0;
 };
 
 }  // namespace Velmar
