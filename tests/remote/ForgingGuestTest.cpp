@@ -26,6 +26,7 @@
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCUpload.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/HPage.h"
 
@@ -379,9 +380,16 @@ TEST_F(ForgingGuestTest, WritesNothingWithQuestions) {
 TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
   Guest ann;
   Open(ann);
-  auto const create = [&](std::uint64_t row) {
+  auto const getPath = [&](std::uint64_t row) {
     HBKey<30> path;
     path.Concat(orders, KItems, HBSerialKey<9>(row));
+    return path;
+  };
+  auto const lock = [&](DBLockUser const& user, DBFileUser const& by, std::uint64_t row) {
+    return DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(by, getPath(row)), 0, nullptr);
+  };
+  auto const create = [&](std::uint64_t row) {
+    HBKey<30> const path = getPath(row);
     HBTempPosition held;
     HBTempPosition records;
     HBPosition record;
@@ -394,17 +402,28 @@ TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
     return call.Call(7, held, false);
   };
   for (DBFileUser* const owner : {file.get(), ann.file.get()}) {
+    // Before anybody has it she is refused, too.
+    std::uint64_t const next =
+        file->GetTableProxy(orders).GetFacts().TakeRowIds(file->GetMainFile(), orders, 0);
+    for (std::uint64_t ahead = next; ahead < next + 9; ++ahead)
+      EXPECT_EQ(lock(DBLockUser(*remote, 7), *remote, ahead), kErrorLockConflict);
     DBTransaction changes;
     DBRecordCursor order(*owner, orders);
     ASSERT_EQ(order.Create(changes), 0);
     ASSERT_EQ(Put(order, changes, u"Customer", u"Cem"), 0);
     std::uint64_t const row = order.GetRowKey().GetValue();
     EXPECT_NE(create(row), 0);
-    HBKey<30> path;
-    path.Concat(orders, KItems, order.GetRowKey());
-    DBLock lock(DBLockUser(*remote, 7), DBLock::MakePath(*remote, path), kDBLockW);
-    EXPECT_EQ(lock.Lock(0), kErrorLockConflict);
+    EXPECT_EQ(lock(DBLockUser(*remote, 7), *remote, row), kErrorLockConflict);
     EXPECT_NE(create(row), 0);
+    if (owner == ann.file.get()) {
+      // Nor does a lock help her that she has got all the same.
+      auto const guests = DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber());
+      auto const her = std::ranges::find(guests, eve.GetSessionID(),
+                                         [](auto const& guest) { return guest->GetId().session; });
+      ASSERT_NE(her, guests.end());
+      EXPECT_EQ(lock(DBLockUser(eve.GetSessionID(), 7, &(*her)->GetConnection(), true), *file, row), 0);
+      EXPECT_NE(create(row), 0);
+    }
     EXPECT_EQ(changes.Commit(), 0);
     EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(row)), u"Customer"), "Cem");
   }

@@ -56,8 +56,12 @@ public:
   bool IsReserved(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);
     Holder const* const holder = FindHolder(transaction);
-    return holder && std::any_of(holder->reserved.begin(), holder->reserved.end(),
-                                 [&](Range const& range) { return row >= range.first && row < range.end; });
+    return holder && holder->HasReserved(row);
+  }
+  bool IsReserved(std::uint64_t row) {  // by any transaction of this process
+    std::lock_guard const lock(mMutex);
+    return std::any_of(mHolders.begin(), mHolders.end(),
+                       [&](Holder const& holder) { return holder.HasReserved(row); });
   }
 
   // The records that the lock manager has now. From here to the end others may not even read what the rest of
@@ -118,11 +122,8 @@ public:
       }
     }
     for (Holder const& holder : mHolders) {
-      bool const isReserved =
-          std::any_of(holder.reserved.begin(), holder.reserved.end(),
-                      [&](Range const& range) { return row >= range.first && row < range.end; });
       bool const isMoved = std::find(holder.moved.begin(), holder.moved.end(), row) != holder.moved.end();
-      if (isReserved && !isMoved) return MoveOne(row, holder.transaction, move);
+      if (holder.HasReserved(row) && !isMoved) return MoveOne(row, holder.transaction, move);
     }
   }
   void ShowAll(Move const& move) {
@@ -148,6 +149,10 @@ private:
   };
   struct Holder {
     Holder(DBLockUser const& lockUser, std::uint32_t number) : user(lockUser), transaction(number) {}
+    bool HasReserved(std::uint64_t row) const noexcept {
+      return std::any_of(reserved.begin(), reserved.end(),
+                         [&](Range const& range) { return row >= range.first && row < range.end; });
+    }
     DBLockUser user;
     std::uint32_t
         transaction;  // of this process; guests of several machines may give theirs the same numbers

@@ -211,13 +211,19 @@ protected:
     HBSerialKey<5> const owner(table);
     std::uint64_t const number = row.GetSerialKeyValue();
     NetGuestId const& id = guest.GetId();
-    if (host->GetIndex().IsGivenToOther(id, owner, number)) return kErrorLockConflict;
     DBFileUser& fileUser = guest.GetFileUser();
-    if (isKnown || HBPosition(fileUser.GetMainFile(), KNull).NodeExists(key) ||
-        !fileUser.GetTableCatalog().TableExists(owner))
-      return 0;
-    bool const isGone = host->GetIndex().WasCreatedByLost(id.file, owner, number) ||
-                        fileUser.GetMainFile()->GetTableFacts(owner).WasDeleted(number);
+    if (!fileUser.GetTableCatalog().TableExists(owner)) return 0;
+    DBFile* const file = fileUser.GetMainFile();
+    DBTableFacts& facts = file->GetTableFacts(owner);
+    auto const exists = [&] { return HBPosition(file, KNull).NodeExists(key); };
+    // Who comes back has had the numbers of his new records taken before. Those that nobody has taken others will get. That is looked at
+    // first: whoever takes one now has it by then.
+    if (!facts.WasTaken(file, owner, number) && !exists())
+      return isKnown ? kErrorNoRecord : kErrorLockConflict;
+    if (host->GetIndex().IsGivenToOther(id, owner, number)) return kErrorLockConflict;
+    if (isKnown || exists()) return 0;
+    bool const isGone =
+        host->GetIndex().WasCreatedByLost(id.file, owner, number) || facts.WasDeleted(number);
     return isGone ? kErrorNoRecord : 0;
   }
   void PushResult(DBError const& error) {

@@ -19,6 +19,7 @@
 #include "NetHostSession.h"
 #include "RCConnection.h"
 #include "support/Debug.h"
+#include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -107,9 +108,9 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   if (DBError const error = LockRecords(proxy, user); error != 0) return error;
   HBSerialKey<5> const key(table);
   std::uint64_t const number = proxy.GetFacts().TakeRowIds(fileUser.GetMainFile(), key, count);
+  guest->GetGivenRows().Add(transaction, key, number, count);  // before the disk, or others would lock them
   proxy.GetFacts().KeepRowIds(fileUser.GetMainFile(), key);
   DropLockIfGone(user, RecordsPath(proxy), kDBLockIW);
-  guest->GetGivenRows().Add(transaction, key, number, count);
   first = HBSerialKey<9>(number);
   return 0;
 }
@@ -207,9 +208,16 @@ std::shared_ptr<HBPosition> RCCommitRecords::TakeBrought() {
 
 namespace {
 
-// Under a number that he has been given. Who has come back has those of his former login, and has locked them.
+// Under a number that he has been given. Who has come back has those of his former login, and has locked them. But anybody may lock what
+// he likes: nobody else has been given it, neither a guest nor somebody here.
 bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t transaction) {
-  if (guest.GetGivenRows().Have(cursor.GetBaseTableKey(), cursor.GetRowKey().GetValue())) return true;
+  HBSerialKey<5> const& table = cursor.GetBaseTableKey();
+  std::uint64_t const row = cursor.GetRowKey().GetValue();
+  if (guest.GetGivenRows().Have(table, row)) return true;
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!host || host->GetIndex().IsGivenToOther(guest.GetId(), table, row) ||
+      cursor.GetTableProxy().GetRowLocks().IsReserved(row))
+    return false;
   DBFileUser const& fileUser = guest.GetFileUser();
   HBKey<30> path;
   path.Concat(cursor.GetBaseTableKey(), KItems, cursor.GetRowKey());
