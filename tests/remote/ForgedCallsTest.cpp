@@ -352,14 +352,19 @@ TEST_F(ForgedCallsTest, LockLittleForLittleRights) {
   EXPECT_EQ(lock(below(orders, KItems), kDBLockR), kErrorLockConflict) << "now it is the turn of others";
   guests.front()->EndShortLocks(0);
 
-  // Also when he asks for it again and again.
+  // Also when he asks for it again and again, or goes from one place to the next.
   ASSERT_EQ(lock(below(orders, KItems), kDBLockR), 0);
   Tick const first = Tick::CurrentTick();
   Thread::Sleep(20);
   ASSERT_EQ(lock(below(orders, KItems), kDBLockR), 0);
+  ASSERT_EQ(lock(order, kDBLockR), 0);
   guests.front()->EndShortLocks(first.DiffCurrentmSecs());
-  EXPECT_EQ(commit.Lock(0), 0);
-  EXPECT_EQ(commit.Unlock(0), 0);
+  DBLock edit(DBLockUser(*file, 8), DBLock::MakePath(*file, order), kDBLockX);
+  for (DBLock* const each : {&commit, &edit}) {
+    EXPECT_EQ(each->Lock(0), 0);
+    EXPECT_EQ(each->Unlock(0), 0);
+  }
+  guests.front()->EndShortLocks(0);
 
   // Who asks twice for news of a place hears it once.
   DBLock* notices[2] = {};
@@ -378,6 +383,34 @@ TEST_F(ForgedCallsTest, LockLittleForLittleRights) {
   std::uint64_t const most = DBGuestLockCount::sMostLocks.exchange(0);
   EXPECT_EQ(lock(below(orders, KItems), kDBLockR), kErrorOutOfMemory);
   DBGuestLockCount::sMostLocks = most;
+}
+
+// Each of those who read has his moment, but there is always one. Whoever wants to change something asks again and again.
+TEST_F(ForgedCallsTest, ReadInNoTurnsBeforeWhoChangesSomething) {
+  std::uint32_t const usual = NetGuestFile::sMostBetweenAsks.exchange(1'000'000);
+  struct Guest {
+    Guest(UniversalPath const& path, unistring const& name, unistring const& password)
+        : session(DBAuthenticationInfo(name, password)) {
+      EXPECT_EQ(session.OpenFileUser(file, path), 0);
+    }
+    DBError Lock(HBAbstractKey const& place, DBLockType type) {
+      return DBLockMgr::Get().Lock(type, DBLockUser(*file, 7), DBLock::MakePath(*file, place), 0, nullptr);
+    }
+    DBSession session;
+    std::shared_ptr<DBFileUser> file;
+  };
+  Guest first(path, u"Eve", u"pear");
+  Guest second(path, u"Eve", u"pear");
+  Guest ann(path, u"Ann", u"rose");
+  HBKey<15> records(orders);
+  records.Append(KItems);
+  ASSERT_EQ(first.Lock(records, kDBLockR), 0);
+  EXPECT_EQ(ann.Lock(records, kDBLockIW), kErrorLockConflict);
+  EXPECT_EQ(second.Lock(records, kDBLockR), kErrorLockConflict);
+  EXPECT_EQ(first.session.CloseFileUser(first.file), 0);
+  EXPECT_EQ(ann.Lock(records, kDBLockIW), 0);
+  EXPECT_EQ(second.Lock(records, kDBLockR), 0);
+  NetGuestFile::sMostBetweenAsks = usual;
 }
 
 // Who may change records keeps them from others, who are told so at once. Any other lock of his they would wait for.

@@ -3,7 +3,6 @@
 #include <functional>
 #include <list>
 #include <mutex>
-#include <optional>
 
 #include "DBNotifications.h"
 #include "DBSession.h"
@@ -241,11 +240,15 @@ protected:
   DBError LockForGuest(DBLockType type, DBLockPathPtr const& path, std::uint32_t transaction,
                        std::uint32_t timeout, std::function<DBError(std::uint32_t)> const& lock) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+    std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
     bool const isShort = guest && IsGuestLockShort(guest->GetFileUser(), type, path->GetKey());
-    std::optional<Tick> const since = isShort ? guest->FindShortLock(path) : Tick();
-    if (!since) return kErrorLockConflict;
+    if (isShort && !guest->MayHaveShortLock()) return kErrorLockConflict;
+    if (isShort && IsGuestReading(type) && host && host->GetIndex().IsAwaitedByOther(guest->GetId(), *path))
+      return kErrorLockConflict;
     DBError const error = lock(isShort ? 0 : timeout);
-    if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path, *since);
+    if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path);
+    if (guest && DBLockConflicts(type, kDBLockR))
+      guest->NoteAwaited(error == kErrorLockConflict ? path : nullptr);
     if (error == 0) DropLockIfGone(GetUser(transaction), path, type);
     return error;
   }

@@ -355,6 +355,13 @@ bool GuestIndex::IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& tabl
   });
 }
 
+bool GuestIndex::IsAwaitedByOther(NetGuestId const& id, DBLockPathObj const& path) const {
+  std::lock_guard const lock(mMutex);
+  return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& each) {
+    return each.first.file == id.file && each.first != id && each.second->Awaits(path);
+  });
+}
+
 bool GuestIndex::WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const {
   std::lock_guard const lock(mMutex);
   return std::any_of(mCreatedByLost.begin(), mCreatedByLost.end(),

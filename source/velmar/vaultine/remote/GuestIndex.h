@@ -58,6 +58,8 @@ public:
   bool HasNews(std::int32_t file, RCConnection const& ofGuest) const;
   // Whether another login will create a record under this number.
   bool IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& table, std::uint64_t row) const;
+  // Whether another login asks for a lock there, and has not got it yet.
+  bool IsAwaitedByOther(NetGuestId const& id, DBLockPathObj const& path) const;
   // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
   bool WasCreatedByLost(std::int32_t file, HBSerialKey<5> const& table, std::uint64_t row) const;
   // Whether this was the last commit of one who was lost. When he is back he asks, since others may have changed its records by then.

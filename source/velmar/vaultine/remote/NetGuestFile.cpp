@@ -376,45 +376,41 @@ bool NetGuestFile::ShortLock::IsHeld() const {
   return DBLockMgr::Get().FindLock(user, path, type) != kDBLockNone;
 }
 
-std::optional<Tick> NetGuestFile::FindShortLock(DBLockPathPtr const& path) {
+bool NetGuestFile::MayHaveShortLock() {
   std::lock_guard const lock(mShortLocksMutex);
-  for (auto known = mShortLocks.begin(); known != mShortLocks.end();) {
-    if (!(*known->path == *path)) {
-      ++known;
-    } else if (known->hasEnded) {
-      return std::nullopt;
-    } else if (known->IsHeld()) {
-      return known->since;
-    } else {
-      known = mShortLocks.erase(known);
-    }
-  }
-  return Tick::CurrentTick();
+  while (!mShortLocks.empty() && !mShortLocks.front().IsHeld()) mShortLocks.pop_front();
+  if (mShortLocks.empty()) mShortLocksSince = Tick::CurrentTick();
+  return !mIsTurnOfOthers;
 }
 
-void NetGuestFile::NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
-                                 Tick since) {
+void NetGuestFile::NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path) {
   std::lock_guard const lock(mShortLocksMutex);
-  mShortLocks.push_back({type, user, path, since});
+  mShortLocks.push_back({type, user, path});
 }
 
 void NetGuestFile::EndShortLocks(std::uint32_t milliseconds) {
-  std::vector<ShortLock> ended;
+  std::deque<ShortLock> ended;
   {
     std::lock_guard const lock(mShortLocksMutex);
-    Tick const now = Tick::CurrentTick();
-    auto const isLong = [&](ShortLock const& known) { return now.DiffmSecs(known.since) >= milliseconds; };
-    std::erase_if(mShortLocks, [&](ShortLock const& known) {
-      return known.hasEnded || (isLong(known) && !known.IsHeld());
-    });
-    for (ShortLock& held : mShortLocks) {
-      if (!isLong(held)) continue;
-      held.hasEnded = true;
-      ended.push_back(held);
-    }
+    mIsTurnOfOthers = false;
+    if (mShortLocksSince.DiffCurrentmSecs() < milliseconds) return;
+    std::erase_if(mShortLocks, [](ShortLock const& known) { return !known.IsHeld(); });
+    mIsTurnOfOthers = !mShortLocks.empty();
+    ended.swap(mShortLocks);
   }
   for (ShortLock const& held : ended)
     static_cast<void>(DBLockMgr::Get().LocalUnlock(held.user, held.path, held.type, nullptr));
+}
+
+void NetGuestFile::NoteAwaited(DBLockPathPtr const& path) {
+  std::lock_guard const lock(mAwaitedMutex);
+  mAwaited = path;
+  mAskedLast = Tick::CurrentTick();
+}
+
+bool NetGuestFile::Awaits(DBLockPathObj const& path) const {
+  std::lock_guard const lock(mAwaitedMutex);
+  return mAwaited && *mAwaited == path && mAskedLast.DiffCurrentmSecs() < sMostBetweenAsks;
 }
 
 DBError NetGuestFile::KeepSerialNumbers() {

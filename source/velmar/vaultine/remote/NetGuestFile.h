@@ -3,8 +3,8 @@
 #include <array>
 #include <atomic>
 #include <compare>
+#include <deque>
 #include <functional>
-#include <list>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -147,12 +147,17 @@ public:
     std::optional<DBFileView> mBeside;
   };
 
-  // A lock for which others wait, as commits do while he reads records as one: it ends when it has lasted too long, with all that he has
-  // got at its place since then. Until the next look he gets none there, and others have their turn.
-  // Since when he has had some at a place without a break; none: he gets no more there now.
-  std::optional<Tick> FindShortLock(DBLockPathPtr const& path);
-  void NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path, Tick since);
-  void EndShortLocks(std::uint32_t milliseconds = 10'000);  // is called once a second
+  // Locks for which others wait, as commits do while he reads records as one. When he has had some for too long without a break all of them
+  // end, wherever they are: who copies the file waits for any. Until the next look he gets none, and others have their turn.
+  bool MayHaveShortLock();
+  void NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path);
+  // Is called once a second. A commit waits for them, but for no more than ten.
+  void EndShortLocks(std::uint32_t milliseconds = 7'000);
+  // A lock that he didn't get, perhaps since others read there, and for which he asks again and again: he comes before those who want to
+  // read next. Null: he has it.
+  void NoteAwaited(DBLockPathPtr const& path);
+  bool Awaits(DBLockPathObj const& path) const;
+  static inline std::atomic<std::uint32_t> sMostBetweenAsks{1'000};  // milliseconds, over a slow line
 
   // The serial numbers that he has taken stay taken, also when this process is killed while he still fills in their records. One
   // who takes very many waits for the disk now and then: he commits them soon.
@@ -195,11 +200,14 @@ private:
     DBLockType type;
     DBLockUser user;
     DBLockPathPtr path;
-    Tick since;
-    bool hasEnded = false;
   };
   std::mutex mShortLocksMutex;
-  std::list<ShortLock> mShortLocks;
+  std::deque<ShortLock> mShortLocks;
+  Tick mShortLocksSince;
+  bool mIsTurnOfOthers = false;
+  mutable std::mutex mAwaitedMutex;
+  DBLockPathPtr mAwaited;
+  Tick mAskedLast;
   GuestMoments mMoments;
   std::atomic<Tick> mNumbersKept{Tick()};
   std::atomic<std::uint32_t> mNumbersAtOnce{0};
