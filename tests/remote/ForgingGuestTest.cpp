@@ -401,6 +401,8 @@ TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
     EXPECT_TRUE(call.Bring(records));
     return call.Call(7, held, false);
   };
+  GuestIndex& index = DBSession::GetNetHostSession(false)->GetIndex();
+  std::int32_t const number = file->GetSerialNumber();
   for (DBFileUser* const owner : {file.get(), ann.file.get()}) {
     // Before anybody has it she is refused, too.
     std::uint64_t const next =
@@ -417,16 +419,29 @@ TEST_F(ForgingGuestTest, CreatesNoRecordsInPlaceOfOthers) {
     EXPECT_NE(create(row), 0);
     if (owner == ann.file.get()) {
       // Nor does a lock help her that she has got all the same.
-      auto const guests = DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber());
-      auto const her = std::ranges::find(guests, eve.GetSessionID(),
-                                         [](auto const& guest) { return guest->GetId().session; });
-      ASSERT_NE(her, guests.end());
-      EXPECT_EQ(lock(DBLockUser(eve.GetSessionID(), 7, &(*her)->GetConnection(), true), *file, row), 0);
+      RCConnection& line = index.GetGuests(number).front()->GetConnection();
+      EXPECT_EQ(lock(DBLockUser(eve.GetSessionID(), 7, &line, true), *file, row), 0);
       EXPECT_NE(create(row), 0);
     }
     EXPECT_EQ(changes.Commit(), 0);
     EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(row)), u"Customer"), "Cem");
   }
+
+  // Who is lost comes back for hers.
+  DBTransaction changes;
+  DBRecordCursor order(*ann.file, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Customer", u"Dora"), 0);
+  for (GuestIndex::Guest const& guest : index.GetGuests(number)) {
+    if (guest->GetId().session == ann.session.GetSessionID()) index.Remove(guest->GetId(), true);
+  }
+  std::uint64_t const row = order.GetRowKey().GetValue();
+  EXPECT_EQ(lock(DBLockUser(*remote, 7), *remote, row), kErrorLockConflict);
+  EXPECT_EQ(changes.Commit(), kErrorHostLost);
+  EXPECT_EQ(ann.session.ReconnectFile(*ann.file), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(lock(DBLockUser(*remote, 7), *remote, row), 0) << "now it is a record like others";
 }
 
 // Values of fields that there are not would stay in the file for ever.

@@ -219,10 +219,11 @@ protected:
     // first: whoever takes one now has it by then.
     if (!facts.WasTaken(file, owner, number) && !exists())
       return isKnown ? kErrorNoRecord : kErrorLockConflict;
-    if (host->GetIndex().IsGivenToOther(id, owner, number)) return kErrorLockConflict;
+    if (host->GetIndex().IsGivenToOther(id, owner, number) ||
+        (host->GetIndex().WasGivenToLost(guest, owner, number) && !exists()))
+      return kErrorLockConflict;
     if (isKnown || exists()) return 0;
-    bool const isGone =
-        host->GetIndex().WasCreatedByLost(id.file, owner, number) || facts.WasDeleted(number);
+    bool const isGone = host->GetIndex().WasCreatedByLost(id.file, owner, number) || facts.WasDeleted(number);
     return isGone ? kErrorNoRecord : 0;
   }
   void PushResult(DBError const& error) {

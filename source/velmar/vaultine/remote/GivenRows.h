@@ -60,6 +60,10 @@ public:
     mStored.assign(stored, mRanges.end());
     mRanges.erase(stored, mRanges.end());
   }
+  std::vector<Range> GetAll() const {
+    std::lock_guard const lock(mMutex);
+    return mRanges;
+  }
   std::vector<Range> GetStored() const {  // last
     std::lock_guard const lock(mMutex);
     return mStored;

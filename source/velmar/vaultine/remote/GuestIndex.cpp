@@ -227,6 +227,7 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
   NetGuestId const id = guest->GetId();
   guest->Detach();
   QNODBC::DropODBCConnections(id);
+  HBSerialKey<7> const account(guest->GetFileUser().GetUserAccountKey());
   bool isLast = false;
   {
     std::lock_guard const lock(mMutex);
@@ -235,11 +236,14 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
     if (isLost) {
       for (GivenRows::Range const& rows : guest->GetGivenRows().GetStored())
         mCreatedByLost.emplace_back(id.file, rows);
+      for (GivenRows::Range const& rows : guest->GetGivenRows().GetAll())
+        mGivenToLost.push_back({id.file, account, rows});
       if (std::uint64_t const commit = guest->GetGivenRows().GetCommit(); commit != 0)
         mStoredForLost.emplace_back(id.file, commit);
     }
     leaving->guest.reset();
     while (mCreatedByLost.size() > kMostRemembered) mCreatedByLost.pop_front();
+    while (mGivenToLost.size() > kMostRemembered) mGivenToLost.pop_front();
     while (mStoredForLost.size() > kMostRemembered) mStoredForLost.pop_front();
   }
   std::unique_ptr<EngineEventMsg> news;
@@ -353,6 +357,16 @@ bool GuestIndex::IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& tabl
   return std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& each) {
     return each.first.file == id.file && each.first != id && each.second->GetGivenRows().Have(table, row);
   });
+}
+
+bool GuestIndex::WasGivenToLost(NetGuestFile const& guest, HBSerialKey<5> const& table,
+                                std::uint64_t row) const {
+  HBSerialKey<7> const account(guest.GetFileUser().GetUserAccountKey());
+  std::lock_guard const lock(mMutex);
+  auto const last = std::find_if(mGivenToLost.rbegin(), mGivenToLost.rend(), [&](Given const& given) {
+    return given.file == guest.GetId().file && given.rows.Has(table, row);
+  });
+  return last != mGivenToLost.rend() && !(last->account == account);
 }
 
 bool GuestIndex::IsAwaitedByOther(NetGuestId const& id, DBLockPathObj const& path) const {

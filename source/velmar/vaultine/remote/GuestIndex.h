@@ -58,6 +58,8 @@ public:
   bool HasNews(std::int32_t file, RCConnection const& ofGuest) const;
   // Whether another login will create a record under this number.
   bool IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& table, std::uint64_t row) const;
+  // Or somebody with another account was about to when he was lost. He comes back for it.
+  bool WasGivenToLost(NetGuestFile const& guest, HBSerialKey<5> const& table, std::uint64_t row) const;
   // Whether another login asks for a lock there, and has not got it yet.
   bool IsAwaitedByOther(NetGuestId const& id, DBLockPathObj const& path) const;
   // Whether one who was lost has created it with his last commit. He may not have heard that it is stored, and would create it again.
@@ -112,6 +114,12 @@ private:
   std::multiset<std::int32_t> mClosing;
   std::set<std::pair<RCConnection const*, std::uint32_t>> mSessions;
   std::deque<std::pair<std::int32_t, GivenRows::Range>> mCreatedByLost;  // in which file; the last ones
+  struct Given {
+    std::int32_t file;
+    HBSerialKey<7> account;
+    GivenRows::Range rows;
+  };
+  std::deque<Given> mGivenToLost;
   std::deque<std::pair<std::int32_t, std::uint64_t>> mStoredForLost;
 };
 

@@ -216,11 +216,12 @@ bool MayCreate(NetGuestFile& guest, DBRecordCursor const& cursor, std::uint32_t 
   if (guest.GetGivenRows().Have(table, row)) return true;
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   if (!host || host->GetIndex().IsGivenToOther(guest.GetId(), table, row) ||
+      host->GetIndex().WasGivenToLost(guest, table, row) ||
       cursor.GetTableProxy().GetRowLocks().IsReserved(row))
     return false;
   DBFileUser const& fileUser = guest.GetFileUser();
   HBKey<30> path;
-  path.Concat(cursor.GetBaseTableKey(), KItems, cursor.GetRowKey());
+  path.Concat(table, KItems, cursor.GetRowKey());
   return DBLockMgr::Get().FindLock(DBLockUser(fileUser, transaction), DBLock::MakePath(fileUser, path),
                                    kDBLockW) == kDBLockW;
 }
