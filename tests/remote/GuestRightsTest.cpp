@@ -1,4 +1,6 @@
+#include <chrono>
 #include <functional>
+#include <future>
 #include <string>
 #include <thread>
 
@@ -79,6 +81,30 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   mine.Write(edited, KRequests);
   EXPECT_EQ(RCUploadWithLock(*ann.file).Call(forged, place, place), 207);
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
+}
+
+// Others would wait for the lock of an edit that waits for its guest's turn itself.
+TEST_F(GuestRightsTest, NobodyLocksAnythingBeforeHisTurn) {
+  Guest ann(path, u"Ann", u"rose");
+  ASSERT_EQ(ann.error, 0);
+  HBKey<15> lists(KUserAccounts);
+  lists.Append(KIndex);
+  RefCountedObjPtr<NetGuestFile> const guest =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
+  DBLock others(DBLockUser(*file, 8), DBLock::MakePath(*file, lists), kDBLockW);
+  ASSERT_EQ(others.Lock(0), 0);
+  std::future<Error> upload;
+  {
+    NetGuestFile::Turn const turn(*guest);
+    upload = std::async(std::launch::async, [&] {
+      HBTempPosition sent;
+      sent.Put(KName, unistring(u"x"));
+      return RCUploadWithLock(*ann.file).Call(sent, KNull, lists);
+    });
+    EXPECT_EQ(upload.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    EXPECT_EQ(others.Unlock(0), 0);
+  }
+  EXPECT_NE(upload.get(), kErrorLockConflict);
 }
 
 // What else they change with it isn't lost.

@@ -39,16 +39,13 @@ void RCUploadToHost::PopRequest() {
   Pop(mValue.data(), static_cast<std::uint32_t>(mValue.size()));
 }
 
-Error RCUploadToHost::Store() {
-  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
+Error RCUploadToHost::Store(NetGuestFile& guest) {
   std::shared_ptr<HBPosition> const sent = std::exchange(mTransfer, nullptr);
-  if (!guest || HasFailed() || mTo.IsEmpty()) return kErrorFileClosed;
-  NetGuestFile::Turn const turn(*guest);
-  if (!turn) return kErrorFileClosed;
+  if (HasFailed() || mTo.IsEmpty()) return kErrorFileClosed;
   HBTempPosition aside;
   bool const isKept = mPlace == kTemporary;
-  if (isKept && !guest->records) guest->records = std::make_shared<HBTempPosition>();
-  HBPosition& to = isKept ? *guest->records : aside;
+  if (isKept && !guest.records) guest.records = std::make_shared<HBTempPosition>();
+  HBPosition& to = isKept ? *guest.records : aside;
   to.Delete(mTo);
   if (mState == HBPosition::kLeafNode) to.Put(mTo, mValue.data(), static_cast<std::uint32_t>(mValue.size()));
   if (mState == HBPosition::kBranchNode) {
@@ -62,12 +59,15 @@ Error RCUploadToHost::Store() {
   DBProgramPosition program;
   program.SetRootPosition(root, KIndex);
   AddUpload(program, static_cast<std::int32_t>(GetFileId()), aside, mTo);
-  return Error(RunForGuest(*guest, program.GetRoot()).GetCode());
+  return Error(RunForGuest(guest, program.GetRoot()).GetCode());
 }
 
 void RCUploadToHost::PerformOperation() {
+  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   // What is kept for his commit grows with each call. There is no room for a reason.
-  if ((mPlace == kTemporary && mTransfer && !HasRoom(*mTransfer)) || Store() != 0) SetFailed();
+  if (!guest || (mPlace == kTemporary && mTransfer && !HasRoom(*mTransfer))) return SetFailed();
+  NetGuestFile::Turn const turn(*guest);
+  if (!turn || Store(*guest) != 0) SetFailed();
 }
 
 Error RCUploadWithLock::Call(HBPosition const& source, HBAbstractKey const& key, HBAbstractKey const& to) {
@@ -82,10 +82,12 @@ void RCUploadWithLock::PerformOperation() {
     mResult = kErrorAccessDenied;
     return;
   }
+  // His turn may come late, and others wait for the lock.
+  NetGuestFile::Turn const turn(*guest);
   DBLock lock(DBLockUser(GetSessionId(), 0, &GetConnection(), true),
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mTo, 0), kDBLockX);
-  DBError const error = lock.Lock(0);
-  mResult = static_cast<std::uint16_t>(error != 0 ? error.GetCode() : Store().GetCode());
+  DBError const error = turn ? lock.Lock(0) : DBError(kErrorFileClosed);
+  mResult = static_cast<std::uint16_t>(error != 0 ? error.GetCode() : Store(*guest).GetCode());
   mTransfer = nullptr;
   if (error == 0) static_cast<void>(lock.Unlock(0));
 }

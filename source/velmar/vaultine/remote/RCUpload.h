@@ -6,6 +6,8 @@
 
 namespace Velmar {
 
+class NetGuestFile;
+
 // 13: a node of the guest's, with all that lies below it, takes the place of one of the file, or goes to where the host keeps the records
 // of his next commit. Where he has none, that of the host goes. It counts as an edit that his rights must allow.
 class RCUploadToHost : public RCUploadDownload {
@@ -21,7 +23,7 @@ protected:
   void PushRequest() override;
   void PopRequest() override;
   void PerformOperation() override;
-  Error Store();
+  Error Store(NetGuestFile& guest);  // whose turn it is
 
   HBKey<255> mTo = KNull;
 
