@@ -148,6 +148,31 @@ TEST_F(GuestRightsTest, PasswordsAreAsOldAsTheirHostSays) {
   EXPECT_EQ(Guest(path, u"Tom", u"fig").error, kErrorPasswordExpired);
 }
 
+// Others would be refused as long as she has them.
+TEST_F(GuestRightsTest, WhoMayOnlyCreateRecordsLocksNoOthers) {
+  DBPrivileges set(*file, KUnknown);
+  AllowRecords(set, orders, {DBAccess::kCreate});
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Fay", u"plum", set.GetKey());
+  Guest fay(path, u"Fay", u"plum");
+  ASSERT_EQ(fay.error, 0);
+  HBKey<30> first;
+  first.Concat(orders, KItems, HBSerialKey<9>(1));
+  DBLockUser const user(*fay.file, 7);
+  for (DBLockType const type : {kDBLockW, kDBLockX})
+    EXPECT_EQ(DBLockMgr::Get().Lock(type, user, DBLock::MakePath(*fay.file, first), 0, nullptr),
+              kErrorNoRecordAccess);
+  // Her own she finishes.
+  DBTransaction changes;
+  DBRecordCursor order(*fay.file, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  for (char16_t const* const name : {u"Cem", u"Cleo"}) {
+    EXPECT_EQ(Put(order, changes, u"Customer", name), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer"), "Cleo");
+}
+
 // Wherever the one who takes them and the one who has them are.
 TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());

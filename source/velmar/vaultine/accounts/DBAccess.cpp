@@ -173,9 +173,14 @@ void DBAccess::ForgetCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const
 }
 
 bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor) {
-  if (!fileUser.GetTempFile() || !cursor.GetRowSet()) return false;
-  HBSerialKey<5> const& table = cursor.GetRowSet()->GetTableProxy().GetTableKey();
-  return HBPosition(fileUser.GetTempFile(), KNull).NodeExists(CreatedRowPath(table, cursor.GetRowKey()));
+  return cursor.GetRowSet() &&
+         WasCreatedHere(fileUser, cursor.GetRowSet()->GetTableProxy().GetTableKey(), cursor.GetRowKey());
+}
+
+bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                              HBSerialKey<9> const& row) {
+  return fileUser.GetTempFile() &&
+         HBPosition(fileUser.GetTempFile(), KNull).NodeExists(CreatedRowPath(table, row));
 }
 
 }  // namespace Velmar

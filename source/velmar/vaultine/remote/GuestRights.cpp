@@ -73,6 +73,22 @@ bool MayChangeRecords(DBFileUser const& login, HBSerialKey<5> const& table) {
   return false;
 }
 
+// The right to create records is none to keep others from those that there are, but for his own.
+static bool MayLockRecord(DBFileUser const& login, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+                          HBAbstractKey const& key) {
+  DBAccess const access(fileUser, table);
+  auto const may = [&](DBAccess::Selector change) {
+    return access.GetRowAccessLevel(change) != DBAccess::kNoRows;
+  };
+  if (may(DBAccess::kEdit) || may(DBAccess::kDelete)) return true;
+  HBKey<255> row;
+  HBKey<255> record(table);
+  key.Extract(row, 3);
+  record.Append(KItems, row);
+  return may(DBAccess::kCreate) && (!HBPosition(fileUser.GetMainFile(), KNull).NodeExists(record) ||
+                                    DBAccess::WasCreatedHere(login, table, HBSerialKey<9>(row)));
+}
+
 bool MayGuestLock(DBFileUser const& login, DBLockType type, HBAbstractKey const& key) {
   OwnRights const own(login);
   if (!own) return false;
@@ -92,6 +108,7 @@ bool MayGuestLock(DBFileUser const& login, DBLockType type, HBAbstractKey const&
   if (part == KItems && IsGuestReading(type) &&
       DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) != DBAccess::kNoRows)
     return true;
+  if (part == KItems && depth > 2) return MayLockRecord(login, fileUser, table, key);
   // The values in indexes are those that are to stay the only ones. The whole list is for who changes definitions.
   bool const isOne = depth > 2 || type == kDBLockIW || type == kDBLockIX;
   return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
