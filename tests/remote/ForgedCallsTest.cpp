@@ -336,6 +336,9 @@ TEST_F(ForgedCallsTest, LockLittleForLittleRights) {
   EXPECT_EQ(lock(below(orders, KItems), kDBLockIW), kErrorAccessDenied);
   EXPECT_EQ(lock(below(salaries, KItems), kDBLockR), kErrorAccessDenied);
   EXPECT_EQ(lock(order, kDBLockW), kErrorNoRecordAccess);
+  HBKey<30> accounts(KUserAccounts);
+  accounts.Append(KIndex);
+  EXPECT_NE(lock(accounts, kDBLockX), 0) << "which others change";
 
   // While he reads, nobody commits: for a moment.
   ASSERT_EQ(lock(below(orders, KItems), kDBLockR), 0);
@@ -423,6 +426,7 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
     access.SetRowAccessLevel(selector, DBAccess::kAllRows);
   access.SetDefaultFieldAccess(DBAccessLevel::kReadWrite);
   set.SetTableAccess(orders, access);
+  set.SetFileOptions(DBPrivileges::kChangeOwnPassword);
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Ida", u"fig", set.GetKey());
   DBSession clerk(DBAuthenticationInfo(u"Ida", u"fig"));

@@ -72,6 +72,16 @@ DBCatalog* FindCatalog(DBFileUser const& fileUser, HBAbstractKey const& path) {
   return nullptr;
 }
 
+// Who adds no members may still have a new password, and type the values of lists that he sees.
+bool MayStoreAny(DBFileUser const& fileUser, DBCatalog& catalog) {
+  if (catalog.MayStore(nullptr, false) == 0) return true;
+  if (&catalog == &fileUser.GetUserAccountCatalog())
+    return fileUser.HasAccess(DBPrivileges::kChangeOwnPassword);
+  DBPrivileges const* const set = fileUser.GetPrivileges();
+  return &catalog == &fileUser.GetValueListCatalog() && set &&
+         set->GetMaxApplicationAccess(KValueLists, 0) >= DBAccessLevel::kReadOnly;
+}
+
 // The guest has locked what he edits, and here his edit begins anew. Whoever comes in between has it.
 void GiveBack(DBFileUser const& fileUser, HBAbstractKey const& path) {
   DBLockMgr::Get().UnlockSession(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path));
@@ -141,8 +151,10 @@ bool GuestEdits::IsPlace(DBFileUser const& fileUser, HBAbstractKey const& path) 
 
 bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) {
   DBCatalog* const catalog = FindCatalog(fileUser, path);
-  if (!catalog || path.SubKeyCount() == catalog->GetCatalogKeyPath().SubKeyCount() + 1)
-    return catalog != nullptr;
+  if (!catalog) return false;
+  // The lists change with each member.
+  if (path.SubKeyCount() == catalog->GetCatalogKeyPath().SubKeyCount() + 1)
+    return MayStoreAny(fileUser, *catalog);
   HBKey<255> key;
   path.ExtractLast(key);
   if (!catalog->ValidateMemberKey(key)) return false;
