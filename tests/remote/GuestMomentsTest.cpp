@@ -9,6 +9,7 @@
 #include "VQL.h"
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/remote/GuestMoments.h"
 #include "vaultine/sql/Sql.h"
 
 namespace Velmar {
@@ -195,6 +196,33 @@ TEST_F(GuestMomentsTest, GuestsOfAnotherProcessCountNoHalfCommits) {
   }
   KillProcess(host);
   EXPECT_EQ(size, static_cast<ssize_t>(sizeof port));
+}
+
+// Others change long records meanwhile, which their host keeps for each of them.
+using RoomForMomentsTest = SharedShop;
+TEST_F(RoomForMomentsTest, IsLeftByThoseWhoTakeAll) {
+  constexpr std::uint32_t kMany = 8;
+  AddOrder(unistring(200'000, u'x'), u"1", u"1");
+  DBFile& main = *file->GetMainFile();
+  std::size_t const usual = GuestMoments::sMostMemory.exchange(1 << 20);
+  char lines[128];
+  GuestMoments greedy(&lines[0]);
+  GuestMoments modest(&lines[64]);
+  std::vector<GuestMoments::News> news;
+  std::uint32_t kept = 0;
+  for (std::uint32_t number = 1; number <= kMany; ++number) greedy.Begin(number, main, {{orders, {}}});
+  modest.Begin(1, main, {{orders, {}}});
+  for (std::uint64_t const row : {3, 1}) {
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(row));
+    EXPECT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  for (std::uint32_t number = 1; number <= kMany; ++number) kept += greedy.Take(number, main, {}, news);
+  EXPECT_GT(kept, 0u);
+  EXPECT_LT(kept, kMany);
+  EXPECT_TRUE(modest.Take(1, main, {}, news));
+  GuestMoments::sMostMemory = usual;
 }
 
 }  // namespace

@@ -9,14 +9,42 @@
 
 namespace Velmar {
 
-static constexpr std::size_t kMostMemory = 16 << 20;  // of a table
+namespace {
+
+constexpr std::size_t kMostMemory = 16 << 20;  // of a table
+
+// Lines may share a count.
+class LineMemory final : public DBFormerRows::Account {
+public:
+  static LineMemory& Of(void const* line) noexcept {
+    static LineMemory sLines[1 << 12];
+    return sLines[reinterpret_cast<std::uintptr_t>(line) / 64 % std::size(sLines)];
+  }
+  void Add(std::size_t bytes) noexcept override {
+    mOwn += bytes;
+    sAll += bytes;
+  }
+  bool HasRoom() const noexcept override {
+    std::size_t const most = GuestMoments::sMostMemory;
+    std::size_t const all = sAll;
+    return all < most && mOwn < 2 * (most - all);
+  }
+
+private:
+  std::atomic<std::size_t> mOwn{0};
+  static inline std::atomic<std::size_t> sAll{0};
+};
+
+}  // namespace
+
+GuestMoments::GuestMoments(void const* line) : mAccount(LineMemory::Of(line)) {}
 
 void GuestMoments::Begin(std::uint32_t number, DBFile& file, std::vector<Table> const& tables) {
   constexpr std::size_t kMost =
       8;  // of a login. One that has been lost on the way ends with it, or before the others
   auto const moment = std::make_shared<std::list<Kept>>();
   for (Table const& table : tables) {
-    Kept& kept = moment->emplace_back(table);
+    Kept& kept = moment->emplace_back(table, mAccount);
     kept.readers = file.GetTableFacts(table.key).GetReaders();
     kept.rows.Begin(table.fields, kMostMemory);
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <list>
 #include <map>
 #include <memory>
@@ -16,6 +17,11 @@ class DBFile;
 // thread may call it.
 class GuestMoments {
 public:
+  // For who comes over this line. Each gets two thirds of what the others have left, as with their locks: so there is always room for
+  // somebody else.
+  explicit GuestMoments(void const* line);
+  static inline std::atomic<std::size_t> sMostMemory{256 << 20};  // of all guests together
+
   struct Table {
     HBSerialKey<5> key;
     std::vector<HBKey<10>> fields;
@@ -35,17 +41,18 @@ public:
 
 private:
   struct Kept {
-    explicit Kept(Table const& known) : table(known) {}
+    Kept(Table const& known, DBFormerRows::Account& account) : table(known), rows(&account) {}
     ~Kept() {
       if (readers) readers->Remove(rows);
     }
     void Read(DBFile& file, std::vector<std::uint64_t> rows, News& news) const;
     Table const table;
     std::shared_ptr<DBTableReaders> readers{};
-    DBFormerRows rows{};
+    DBFormerRows rows;
   };
   using Moment = std::shared_ptr<std::list<Kept>>;
 
+  DBFormerRows::Account& mAccount;
   std::mutex mMutex;
   std::map<std::uint32_t, Moment> mMoments;
 };

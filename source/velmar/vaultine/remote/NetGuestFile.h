@@ -208,7 +208,7 @@ private:
   mutable std::mutex mAwaitedMutex;
   DBLockPathPtr mAwaited;
   Tick mAskedLast;
-  GuestMoments mMoments;
+  GuestMoments mMoments{mId.connection};
   std::atomic<Tick> mNumbersKept{Tick()};
   std::atomic<std::uint32_t> mNumbersAtOnce{0};
 };

@@ -23,12 +23,16 @@ void DBFormerRows::BeginAgain() noexcept {
   if (!mBrought.empty()) mBrought.clear();
   mBroughtMemory = 0;
   if (!HasAny()) return;
+  Clear();
+  mHasAny.store(false, std::memory_order_release);
+}
+
+void DBFormerRows::Clear() noexcept {
   mRows.clear();
   mNew.clear();
   mLately.clear();
   mMadeLately.clear();
-  mMemory = 0;
-  mHasAny.store(false, std::memory_order_release);
+  Count(0 - mMemory);
 }
 
 // A commit doesn't fail because somebody reads.
@@ -37,9 +41,13 @@ void DBFormerRows::Change(Action&& action) noexcept {
   if (!IsWhole()) return;
   try {
     action();
-    if (mMemory > mMostMemory) Lose();
+    if (mMemory > mMostMemory || (mAccount && !mAccount->HasRoom())) Lose();
   } catch (std::bad_alloc const&) {
     Lose();
+  }
+  if (mAccount && !IsWhole()) {  // a host hands them on, and looks at none of them meanwhile
+    std::lock_guard const lock(mMutex);
+    Clear();
   }
   mHasAny.store(true, std::memory_order_release);
 }
@@ -108,7 +116,7 @@ void DBFormerRows::Add(std::uint64_t row, std::string nodes) {
   std::size_t const size = nodes.size();
   if (!mRows.try_emplace(row, Row{true, std::move(nodes)}).second) return;
   mLately.push_back(row);
-  mMemory += sizeof(Row) + 8 * sizeof(void*) + size;
+  Count(sizeof(Row) + 8 * sizeof(void*) + size);
 }
 
 bool DBFormerRows::IsKnown(std::uint64_t row) const {
@@ -129,7 +137,7 @@ void DBFormerRows::KeepNew(std::uint64_t first, std::uint64_t last) noexcept {
       std::prev(next)->second = last;
     } else {
       mNew.emplace_hint(next, first, last);
-      mMemory += 8 * sizeof(void*);
+      Count(8 * sizeof(void*));
     }
   });
 }
@@ -144,7 +152,7 @@ DBFormerRows::News DBFormerRows::Take() {
   std::lock_guard const lock(mMutex);
   for (std::uint64_t const row : mLately) {
     std::string& nodes = mRows.find(row)->second.nodes;
-    mMemory -= nodes.size();
+    Count(0 - nodes.size());
     news.rows.emplace_back(row, std::exchange(nodes, {}));
   }
   mLately.clear();

@@ -52,7 +52,18 @@ public:
   };
   static constexpr std::uint64_t kNoRow = ~std::uint64_t{0};
   static inline std::size_t sMostMemory = 64 << 20;  // tests give them less
+  // What a host keeps for all of his guests has a bound, too. Who finds no room there loses what he has.
+  class Account {
+  public:
+    virtual void Add(std::size_t bytes) noexcept = 0;  // or gives them back, as a negative number
+    virtual bool HasRoom() const noexcept = 0;
 
+  protected:
+    ~Account() = default;
+  };
+
+  explicit DBFormerRows(Account* account = nullptr) noexcept : mAccount(account) {}
+  ~DBFormerRows() { Clear(); }
   // While nobody leaves anything here. Of many records few values take a fraction of the time; none: whole records.
   void Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory = sMostMemory);
   // Another moment, with the same columns. It gives the memory of the last one back.
@@ -108,11 +119,17 @@ public:
 private:
   template <class Action>
   void Change(Action&& action) noexcept;
+  void Clear() noexcept;
+  void Count(std::size_t bytes) noexcept {
+    mMemory += bytes;
+    if (mAccount) mAccount->Add(bytes);
+  }
   bool IsKnown(std::uint64_t row) const;
   bool IsNew(std::uint64_t row) const;
   void KeepWhole(HBPosition& records, std::uint64_t row);
   void Add(std::uint64_t row, std::string nodes);
 
+  Account* const mAccount;
   std::vector<HBKey<10>> mColumns;
   std::uint32_t mMoment = 0;
   std::size_t mMostMemory = 0;
