@@ -48,10 +48,13 @@ public:
     std::lock_guard const lock(mMutex);
     if (Holder* const holder = FindHolder(transaction)) holder->moved.push_back(row);
   }
-  // Records that will be new.
-  void Reserve(std::uint64_t first, std::uint32_t count, std::uint32_t transaction) {
+  // Records that will be new. Whoever knows that their numbers have been taken, and wants to lock one, finds them here.
+  template <class Take>
+  std::uint64_t Reserve(std::uint32_t count, std::uint32_t transaction, Take const& take) {
     std::lock_guard const lock(mMutex);
+    std::uint64_t const first = take();
     if (Holder* const holder = FindHolder(transaction)) holder->reserved.push_back({first, first + count});
+    return first;
   }
   bool IsReserved(std::uint64_t row, std::uint32_t transaction) {
     std::lock_guard const lock(mMutex);

@@ -316,10 +316,15 @@ DBError DBRecordCursor::ReserveRows(DBTransaction& transaction, HBSerialKey<9>& 
     if (DBError const error = host->ReserveRows(*mFileUser, transaction.GetLockId(), table, count, first);
         error != 0)
       return error;
-  } else {
-    first = mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, count);
+    mProxy->GetRowLocks().Reserve(count, transaction.GetId(), [&] { return first.GetValue(); });
+    return 0;
   }
-  mProxy->GetRowLocks().Reserve(first.GetValue(), count, transaction.GetId());
+  auto const take = [&](std::uint32_t rows) {
+    return mProxy->GetFacts().TakeRowIds(mFileUser->GetMainFile(), table, rows);
+  };
+  static_cast<void>(take(0));  // what it reads in the file it has then
+  first =
+      HBSerialKey<9>(mProxy->GetRowLocks().Reserve(count, transaction.GetId(), [&] { return take(count); }));
   return 0;
 }
 
