@@ -18,6 +18,7 @@
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/DBRequestValidator.h"
+#include "vaultine/index/DBIndexKeys.h"
 
 namespace Velmar {
 namespace {
@@ -461,6 +462,44 @@ TEST_F(DBFindTest, FindsThePartOfAMomentThatItsFieldMeansByNow) {
       EXPECT_EQ(Find(key, c.wanted, locale, table.GetMasterRecList(), 0), c.found);
       EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), name.c_str()), c.first);
     }
+  }
+}
+
+// An older release filed whole timestamps as unreadable where their field had become one of dates or times.
+TEST_F(DBFindTest, FindsWhatAnOlderReleaseHasFiledOtherwise) {
+  Locale const locale = file->GetLocale();
+  Pair const moments = AddPair(kDataText, Locale::kEnglish);
+  AddRecords(moments, {u"5/7/2024 8:30", u"soon", u"12/31/1999 23:59:59", u"5/7/2024 9:00"}, locale);
+  unistring const name = file->GetTableProxy(orders).GetFieldCatalog().GetMemberName(moments.indexed);
+  auto const find = [&](unistring const& criterion) {
+    return Find(moments.indexed, criterion, locale, file->GetTableProxy(orders).GetMasterRecList(), 0);
+  };
+  struct {
+    DBDataType type;
+    char16_t const* wanted;
+    char const* found;
+  } const cases[] = {{kDataDate, u"5/7/2024", "1 4"}, {kDataTime, u"23:00...", "3"}};
+  for (auto const& c : cases) {
+    ChangeField(name.c_str(), [&](DBField& field) { field.SetDataType(c.type); });
+    ASSERT_EQ(find(c.wanted), c.found);
+    DBIndexTree index(file->GetMainFile(), orders, moments.indexed);
+    HBPosition entries;
+    ASSERT_TRUE(index.GetIndexPosition(entries, DBIndexTree::kByValue));
+    std::vector<HBKey<255>> keys;
+    for (HBKey<255> key; entries.GetNext(key) != HBPosition::kNoNode;) keys.push_back(key);
+    for (HBKey<255> const& key : keys) entries.Delete(key);
+    DBIndexChanges older;
+    for (std::uint64_t row = 1; row <= 4; ++row)
+      older.Add(DBIndexTree::kByValue, std::string_view("\xFE\xFF", 2), row, true);
+    index.Apply(older);
+    Reopen();
+    EXPECT_EQ(find(c.wanted), c.found);
+    EXPECT_EQ(find(u"?"), "2");
+    // What can't be read is no reason to build it again.
+    Reopen();
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    EXPECT_EQ(find(c.wanted), c.found);
+    EXPECT_EQ(DBIndexTree::GetDropCount(), drops);
   }
 }
 

@@ -9,6 +9,7 @@
 #include "support/Workers.h"
 #include "vaultine/btree/HBRowReader.h"
 #include "vaultine/index/DBIndexWriter.h"
+#include "vaultine/index/KeyBytes.h"
 #include "vaultine/rowlists/StoredRows.h"
 
 namespace Velmar {
@@ -130,7 +131,7 @@ private:
 class DBIndexBuild::Builder {
 public:
   Builder(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
-          DBRidList& rows, std::uint8_t kinds, Others const& others)
+          DBAbstractRidList& rows, std::uint8_t kinds, Others const& others)
       : mFile(file),
         mFileUser(fileUser),
         mField(field.GetKey()),
@@ -161,6 +162,14 @@ public:
       if (!mFile->IsOpen()) return kErrorFileClosed;
     }
     return task.GetError();
+  }
+
+  bool FilesAllUnder(HBAbstractKey const& key) {
+    DBIndexChanges& made = mParcels.front();
+    Fill(made);
+    return mRowCount == std::count_if(made.GetAll().begin(), made.GetAll().end(), [&](auto const& change) {
+             return KeyOf<225>(made.GetKey(change)) == key;
+           });
   }
 
 private:
@@ -342,7 +351,7 @@ private:
 };
 
 DBIndexBuild::DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField const& field,
-                           HBSerialKey<5> const& table, DBRidList& rows, std::uint8_t kinds,
+                           HBSerialKey<5> const& table, DBAbstractRidList& rows, std::uint8_t kinds,
                            Others const& others)
     : mFile(file),
       mTree(file, table, HBSerialKey<5>(field.GetKey())),
@@ -371,6 +380,8 @@ DBError DBIndexBuild::Run(Task& task) {
   });
   return 0;
 }
+
+bool DBIndexBuild::FilesAllUnder(HBAbstractKey const& key) { return mBuilder->FilesAllUnder(key); }
 
 DBError DBIndexTree::Build(DBFileUser const& fileUser, DBField const& field, DBRidList& rows,
                            std::uint8_t kinds, Task& task) {

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "DBIndexTree.h"
+#include "DBRidList.h"
 
 namespace Velmar {
 
@@ -16,9 +17,11 @@ public:
     std::function<void(std::function<void()> const&)> write = [](auto const& work) { work(); };
   };
   DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
-               DBRidList& rows, std::uint8_t kinds, Others const& others);
+               DBAbstractRidList& rows, std::uint8_t kinds, Others const& others);
   ~DBIndexBuild();
   DBError Run(Task& task);  // see DBIndexTree::Build
+  // Whether it would file each of its rows under a key. It builds nothing after that.
+  bool FilesAllUnder(HBAbstractKey const& key);
 
 private:
   class Builder;

@@ -14,6 +14,7 @@
 #include "support/Task.h"
 #include "vaultine/catalog/Patience.h"
 #include "vaultine/index/DBIndexBuild.h"
+#include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLock.h"
@@ -207,12 +208,14 @@ public:
     StopWatch const stop;
     DBError const error = BuildNeeded(field, options);
     stop.Forget();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    if (error == 0 && !IsTempTableKey(table))
+      field.GetFileUser().GetMainFile()->GetTableFacts(table).SetHasCurrentIndex(field.GetKey());
     return error;
   }
-  static DBError BuildNeeded(DBField const& field, std::uint32_t options) {
+  DBError BuildNeeded(DBField const& field, std::uint32_t options) {
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     if (DBHost* const host = fileUser.GetHost()) {
       DBError const error = host->BuildIndex(fileUser, table, HBSerialKey<5>(field.GetKey()), options);
       if (error != 0) return error;
@@ -220,12 +223,41 @@ public:
       NoteKinds(built, options & DBField::kIndexMask);
       return 0;
     }
+    if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     BuildsIndex const builds(fileUser.GetMainFile(), table);
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
     IndexLock const commits(fileUser, table, KEnd);
     if (commits.GetError() != 0) return commits.GetError();
     return ChangeDefinition(
         field, [&](DBField& current) { return BuildMissing(current, options & DBField::kIndexMask); });
+  }
+
+  // Once the keys of a date or time were made of the whole timestamp that its field may have kept from the time when it was one of those.
+  // So it was filed as unreadable. A few records tell whether what is filed like that can be read.
+  bool IsOutdated(DBField const& field) override {
+    constexpr std::size_t kLookedAt = 100;
+    bool const isOfTime = field.GetDataType() == kDataDate || field.GetDataType() == kDataTime;
+    if (!isOfTime || !field.HasOptions(DBField::kIndexed)) return false;
+    DBFileUser& fileUser = field.GetFileUser();
+    HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
+    if (IsTempTableKey(table) || !fileUser.HasFile()) return false;
+    DBFile* const file = fileUser.GetMainFile();
+    DBTableFacts& facts = file->GetTableFacts(table);
+    if (facts.HasCurrentIndex(field.GetKey())) return false;
+    if (fileUser.IsRemote()) return true;  // the host finds out, before the index comes
+    HBPosition entries;
+    if (!DBIndexTree::GetIndexPosition(entries, file, table, field.GetKey(), DBIndexTree::kByValue))
+      return false;
+    std::vector<std::uint64_t> rows;
+    if (DBIndexEntries unreadable(entries); unreadable.Find(DBMetaTree::KInvalidEntry))
+      unreadable.AppendRowsTo(rows);
+    DBTempRidList some(fileUser);
+    for (std::size_t i = 0; i < rows.size(); i += rows.size() / kLookedAt + 1)
+      some.Add(HBSerialKey<9>(rows[i]));
+    DBIndexBuild build(file, fileUser, field, table, some, 1 << DBIndexTree::kByValue, {});
+    if (!build.FilesAllUnder(DBMetaTree::KInvalidEntry)) return true;
+    facts.SetHasCurrentIndex(field.GetKey());
+    return false;
   }
 
   DBError BuildAnew(DBField const& field, std::uint32_t options) override {
@@ -338,11 +370,12 @@ private:
     return change(current);
   }
 
-  // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing.
-  static DBError BuildMissing(DBField& field, std::uint32_t options) {
+  // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing, and so does
+  // one that is outdated.
+  DBError BuildMissing(DBField& field, std::uint32_t options) {
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     DBIndexTree const tree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()));
-    int const known = tree.GetKinds() & DBIndexTree::GetKinds(field.GetOptions());
+    int const known = IsOutdated(field) ? 0 : tree.GetKinds() & DBIndexTree::GetKinds(field.GetOptions());
     DBError const error = BuildKinds(field, DBIndexTree::GetKinds(options) & ~known);
     if (error == 0) NoteKinds(field, options);
     return error;

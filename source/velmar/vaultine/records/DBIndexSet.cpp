@@ -113,6 +113,9 @@ std::shared_ptr<DBIndexSet> DBIndexSet::Create(DBFileUser& fileUser, HBSerialKey
     proxy.AddRowSet(set);
   }
   NeedsIndex const waits;
+  DBIndexContext& indexes = DBIndexContext::Get();
+  if (set->GetStatus() == 0 && indexes.IsOutdated(set->GetField()))
+    static_cast<void>(indexes.Build(set->GetField(), DBField::kIndexed));  // else it is walked as it is
   if (error)
     *error = set->GetStatus() == 0 && !set->HasAnyIndex() ? DBError(kErrorNoIndex) : set->GetStatus();
   return set;

@@ -350,7 +350,8 @@ DBError DBField::CanBuildIndexIfMissing(std::uint32_t indexOptions) const {
 
 DBError DBField::BuildIndexIfMissing(std::uint32_t indexOptions) {
   DBError const error = CanBuildIndexIfMissing(indexOptions);
-  return error == kErrorNoIndex ? DBIndexContext::Get().Build(*this, indexOptions) : error;
+  bool const isMissing = error == kErrorNoIndex || (error == 0 && DBIndexContext::Get().IsOutdated(*this));
+  return isMissing ? DBIndexContext::Get().Build(*this, indexOptions) : error;
 }
 
 // --- Which field tells the records apart -------------------------------------------------------------------

@@ -153,6 +153,8 @@ public:
   // Builds kinds of a field's index that are missing, and notes them in its definition. 303: somebody changes
   // the field.
   virtual DBError Build(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }
+  // Whether the field's index is there, but has the keys of an older release, under which nobody looks. Build makes it anew.
+  virtual bool IsOutdated(DBField const& /*field*/) { return false; }
   // Drops the index and builds these kinds, or none, beside sessions that go on with their work. The field's
   // definition stays as it is.
   virtual DBError BuildAnew(DBField const& /*field*/, std::uint32_t /*options*/) { return kErrorNotPossible; }

@@ -103,12 +103,23 @@ public:
     mLastRow = mStoredRow = mKeptRow = mRowBefore = 0;
     mDeleted.clear();
     mHasNoIndex = false;
+    mCurrentIndexes.clear();
   }
 
   // True only when no field of the table has an index in the file. Said during a commit, and taken back before
   // one is built: that is never at the same time.
   bool HasNoIndex() const noexcept { return mHasNoIndex.load(std::memory_order_acquire); }
   void SetHasNoIndex(bool hasNone) noexcept { mHasNoIndex.store(hasNone, std::memory_order_release); }
+
+  // Fields whose index is known to have the keys of today; see DBIndexContext::IsOutdated.
+  bool HasCurrentIndex(HBSerialKey<5> const& field) const {
+    std::lock_guard const lock(mMutex);
+    return mCurrentIndexes.contains(field);
+  }
+  void SetHasCurrentIndex(HBSerialKey<5> const& field) {
+    std::lock_guard const lock(mMutex);
+    mCurrentIndexes.insert(field);
+  }
 
   // The fields that may hold containers, as the schema of that version has them; null when nobody has looked yet.
   using Fields = std::vector<HBSerialKey<5>>;
@@ -178,6 +189,7 @@ private:
   std::uint64_t mRowBefore = 0;  // the last one when the file was opened
   std::set<std::uint64_t> mDeleted;
   std::atomic<bool> mHasNoIndex{false};
+  std::set<HBSerialKey<5>> mCurrentIndexes;
   std::uint32_t mSchemaVersion = 0;
   std::shared_ptr<Fields const> mContainerFields;
   Fields mReleasedFields;
