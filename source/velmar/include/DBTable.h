@@ -10,7 +10,9 @@ class DBTableCatalog;
 
 // A table of a file. Its records, fields and indexes lie under its key at the root of the file. Statements and formulas know it by the
 // names of its occurrences (DBTableAlias): a new one gets one, and when it is renamed, so are those of its name. When it is deleted they
-// stay, and keep their names from the next table: delete them, too. A copy that Duplicate makes has no fields.
+// stay, and keep their names from the next table: delete them, too. So may those of a table that an older release has renamed, which have
+// its former name: rename them before there is a new table of that name, or its statements reach the old one. A copy that Duplicate makes
+// has no fields.
 class VELMAR_EXPORT DBTable : public DBSchemaMember {
 public:
   DBTable(DBTableCatalog& catalog, HBAbstractKey const& key);
