@@ -235,6 +235,7 @@ Error DBBinaryData::VerifyRemoteContainer(bool checkData, Error* warning) {
       bool isSame = true;
       error = DiskCache::ValidateAndConcatenatePaths(base, folder, name, path);
       if (error == 0) error = verify ? verify(path, file.digest.ConvertToBase16String(), isSame) : Error(-1);
+      if (error == 0 && !isSame) error = kErrorDamaged;
       if (error != 0) return error;
       continue;
     }
