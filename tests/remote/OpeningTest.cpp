@@ -380,6 +380,29 @@ TEST_F(EncryptedShop, SomebodyMayAcceptTheCertificateOfAHost) {
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
 }
 
+// The connection has several lines, each of which shows the certificate anew.
+TEST_F(EncryptedShop, ACertificateThatIsAcceptedOnceHoldsForTheWholeConnection) {
+  struct : DBSession {
+    bool ShouldCheckPermittedList() const override { return true; }
+    CertificateAlertStatus IsHostPermitted(DBError const& error, unistring const&, Certificate const&,
+                                           bool& remembers) override {
+      accepted = error.GetCode();
+      remembers = false;
+      return kPermitHost;
+    }
+    int accepted = 0;
+  } hers;
+  unistring const host = DBPermittedListManager::GetKey(address);
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
+  ASSERT_NE(hers.accepted, 0);
+  EXPECT_TRUE(DBSession::CheckPermittedListForHost(host, hers.accepted));
+  remote.reset();
+  hers.CloseAllFileUsers();
+  RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+  EXPECT_FALSE(DBSession::CheckPermittedListForHost(host, hers.accepted));
+}
+
 // Applications may have one before they start the engine, and accept fewer hosts than it does.
 TEST_F(ProvenShop, AnApplicationHasItsOwnCheckOfHosts) {
   bool throws = false;

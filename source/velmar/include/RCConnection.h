@@ -122,6 +122,9 @@ public:
   // Without a word to the peer: he may stand still, and who is tired of waiting is not to wait for him.
   void GiveUp() { static_cast<void>(InternalDisconnect(false)); }
 
+  // For what its later lines need, too, until it ends: each has a handshake of its own.
+  void KeepWhileConnected(std::shared_ptr<void const> object);
+
   std::int32_t IncrementReferenceCount() noexcept { return ++mReferenceCount; }
   std::int32_t DecrementReferenceCount();
   std::int32_t GetReferenceCount() const noexcept { return mReferenceCount; }
@@ -309,6 +312,7 @@ private:
   FixPt mLastLocalTimestamp;
   FixPt mLastTimestampDelta;
   std::map<std::uint64_t, std::shared_ptr<HBPosition>> mPositions;
+  std::vector<std::shared_ptr<void const>> mKept;
   std::uint64_t mLastPosition = 0;
 
   std::mutex mReferencesMutex;  // held while the last reference goes

@@ -81,8 +81,10 @@ std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
   if (!mIsConnected.exchange(false)) return nullptr;
   std::shared_ptr<Remote> remote;
   std::map<std::uint64_t, std::shared_ptr<HBPosition>> positions;
+  std::vector<std::shared_ptr<void const>> kept;
   {
     std::lock_guard const lock(mMutex);
+    kept.swap(mKept);
     remote.swap(mRemote);
     positions.swap(mPositions);
   }
@@ -96,6 +98,11 @@ std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
   NotifySemaphores();
   RCNetworkStack::Get().Disconnected(*this, !callPeer);
   return heard;
+}
+
+void RCConnection::KeepWhileConnected(std::shared_ptr<void const> object) {
+  std::lock_guard const lock(mMutex);
+  if (mIsConnected) mKept.push_back(std::move(object));
 }
 
 // A living peer answers at once, and nobody is to wait for one who stands still.

@@ -46,11 +46,13 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
   if (session.IsHostPermitted(error, host, detail ? detail->GetCertificate() : Certificate(), remembers) !=
       DBSession::kPermitHost)
     return error;
-  DBPermittedListManager::Permission permission(address, error.GetCode());
-  if (remembers) permission.Keep();
+  auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode());
+  if (remembers) permission->Keep();
   // Whoever accepts a certificate hasn't accepted that there is none.
-  return network.BindRemoteConnection(address, connection, task, certificateCheck,
-                                      mayBePlain || error == kErrorNotEncrypted);
+  DBError const second = network.BindRemoteConnection(address, connection, task, certificateCheck,
+                                                      mayBePlain || error == kErrorNotEncrypted);
+  if (connection) connection->KeepWhileConnected(permission);
+  return second;
 }
 
 bool IsAnyHost(UniversalPath const& path) { return path.GetPathElement(1) == u"*"; }

@@ -112,9 +112,11 @@ DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthentication
   RCConnectionPtr bound;
   DBError error;
   {
-    DBPermittedListManager::Permission const permission(address, permitsAnyCertificate ? kErrorNoTLS : 0);
+    auto const permission = std::make_shared<DBPermittedListManager::Permission>(
+        address, permitsAnyCertificate ? kErrorNoTLS : 0);
     error = RCNetworkStack::Get().BindRemoteConnection(address, bound, task, nullptr,
                                                        !ShouldCheckPermittedList());
+    if (bound && permitsAnyCertificate) bound->KeepWhileConnected(permission);
   }
   if (error == 0) error = RCConnectToServer(*this, bound.get()).Call(credentials, mName, u"qnapp");
   if (error == 0) connection = bound;
