@@ -175,6 +175,113 @@ TEST_F(DBRelatedFindTest, WhatAWindowShowsOutlivesAListThatIsBeingSorted) {
   }
 }
 
+// Sales are sorted by the totals of their customers, which are made anew for the place of each that comes or goes. An application that shows
+// how far that is lets its user do one more thing.
+TEST_F(DBRelatedFindTest, SortedListsAreWholeWhateverHappensWhileTheyFollow) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::vector<Record> people;
+  std::vector<Record> sold;
+  for (char16_t const* const name : {u"Ann", u"Ben", u"Cid", u"Dan", u"Eve", u"Fay"}) {
+    people.push_back({{name}});
+    sold.push_back({{name, unistring(1, static_cast<char16_t>(u'0' + people.size()))}});
+  }
+  AddRecords(customers, {u"Name"}, people);
+  AddRecords(sales, {u"Who", u"Sum"}, sold);
+
+  struct Work : TaskHandler {
+    void Hear() {
+      if (click && calls++ == at) std::exchange(click, nullptr)();
+    }
+    void Begin(Task&) override { Hear(); }
+    void End(Task&) override { Hear(); }
+    std::shared_ptr<DBResultSet> lists[2];
+    DBTransaction own, others;
+    std::function<void()> click;
+    int calls = 0;
+    int at = 0;
+  };
+  HBSerialKey<9> const third(3);
+  auto const omitSecond = [&](Work& work) {
+    for (auto const& list : work.lists)
+      list->Exclude(DBRecordCursor(*file, sales.alias, HBSerialKey<9>(2)), 1);
+  };
+  struct {
+    char const* name;
+    std::function<void(Work&)> run;
+  } const cases[] = {
+      {"a deletion that is given up",
+       [&](Work& work) {
+         RowSet const before = ToRows(work.lists[1]->GetRowIdList());
+         work.click = [&] { work.own.Abort(); };
+         static_cast<void>(DBRecordCursor(*file, sales.alias, third).Delete(work.own));
+         if (!work.click) {
+           EXPECT_EQ(ToRows(work.lists[1]->GetRowIdList()), before);
+         }
+       }},
+      {"a deletion while another one is omitted",
+       [&](Work& work) {
+         work.click = [&] { omitSecond(work); };
+         static_cast<void>(DBRecordCursor(*file, sales.alias, third).Delete(work.own));
+       }},
+      {"a new one while another one is omitted",
+       [&](Work& work) {
+         work.click = [&] { omitSecond(work); };
+         static_cast<void>(DBRecordCursor(*file, sales.alias).Create(work.own));
+       }},
+      {"a new one that is given up while others are saved",
+       [&](Work& work) {
+         DBRecordCursor made(work.lists[0]);
+         ASSERT_EQ(made.Create(work.own), 0);
+         ASSERT_EQ(DBRecordCursor(*file, sales.alias).Create(work.own), 0);
+         DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(1));
+         ASSERT_EQ(PutIn(customers, customer, work.others, {{u"City", u"Rome"}}), 0);
+         work.click = [&] { EXPECT_EQ(work.others.Commit(), 0); };
+         EXPECT_EQ(work.own.RemoveRow(made), 0);
+         EXPECT_FALSE(DBRecordSet::Create(*file, sales.alias)->HasRow(made.GetRowKey()));
+       }},
+  };
+  DBRecordCursor const last(*file, customers.alias, HBSerialKey<9>(6));
+  DBSortSpec byTotal;
+  byTotal.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(last, u"Total").GetKey()}});
+  for (auto const& step : cases) {
+    for (bool const isChosen : {false, true}) {
+      bool isOver = false;
+      for (int at = 0; !isOver; ++at) {
+        SCOPED_TRACE(testing::Message() << step.name << ", chosen " << isChosen << ", at " << at);
+        ASSERT_LT(at, 200);
+        Work work;
+        work.at = at;
+        for (auto& list : work.lists) {
+          list = DBResultSet::Create(*file, sales.alias);
+          if (isChosen) list->Exclude(DBRecordCursor(*file, sales.alias, HBSerialKey<9>(6)), 1);
+          ASSERT_EQ(list->Sort(byTotal), 0);
+        }
+        // The totals that are known by now are outdated.
+        DBTransaction changes;
+        DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(1));
+        ASSERT_EQ(PutIn(customers, customer, changes, {{u"City", at % 2 == 0 ? u"Oslo" : u"Bergen"}}), 0);
+        ASSERT_EQ(changes.Commit(), 0);
+        Thread::CurrentThread()->SetTaskHandler(&work);
+        step.run(work);
+        isOver = work.click != nullptr;
+        work.click = nullptr;
+        Thread::CurrentThread()->SetTaskHandler(nullptr);
+        for (auto const& list : work.lists) {
+          std::multiset<std::uint64_t> walked;
+          for (DBRecordCursor sale(list); sale.GetNext();) walked.insert(sale.GetRowKey().GetValue());
+          RowSet const rows = ToRows(list->GetRowIdList());
+          EXPECT_EQ(walked, (std::multiset<std::uint64_t>(rows.begin(), rows.end())));
+        }
+      }
+    }
+  }
+}
+
 // What an index would tell is read from the records then.
 TEST_F(DBRelatedFindTest, WhoeverStopsAnIndexFindsAllTheSame) {
   AddSales();

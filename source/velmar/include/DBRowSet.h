@@ -143,6 +143,8 @@ private:
     return mOrder != kUnsorted && (!mSortTree || mIsOutdated || mListHasChanged);
   }
   void FollowList();
+  void PlaceInOrder(HBSerialKey<9> const& row, std::int64_t place);
+  void CheckOrder();
   DBError SortRows();
   DBError SortRows(DBSortSpec const& spec);
   void AddCursor(DBCursor& cursor);

@@ -157,7 +157,7 @@ void DBResultSet::UseOwnList(bool withAllRows) {
   }
   mHasAll = false;
   GetPosition().Delete(KAll);
-  if (withAllRows) AppendRestToOrder();  // others' new ones, of which it won't hear
+  if (withAllRows) NoteListChange();  // it hears no more of what others make, nor of what is just leaving
 }
 
 void DBResultSet::Include(DBRecordCursor const& cursor, std::int64_t count) {

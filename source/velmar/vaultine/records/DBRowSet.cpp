@@ -180,10 +180,7 @@ void DBRowSet::AddRow(DBRow const& row, DBRow const& place) {
   bool const isPlaced = mSortTree && place.IsKnownKey() && !mSortedRows->IsSet(row.GetKey());
   std::int64_t const before = isPlaced ? mSortTree->Find(place.GetKey()) : 0;
   if (before != 0) {
-    mSortTree->AddAt(row.GetKey(), before + 1);
-    mSortedRows->Add(row.GetKey());
-    NoteAdded(row.GetKey());
-    if (!HasRow(row.GetKey())) RemoveFromOrder(row.GetKey());
+    PlaceInOrder(row.GetKey(), before + 1);
   } else {
     AppendToOrder(row.GetKey());
   }
@@ -347,8 +344,12 @@ void DBRowSet::ResortRow(HBSerialKey<9> const& row) {
   mSortTree->Remove(row);
   mSortTree->Add(row);
   mMisplacedRows->Remove(row);
+  CheckOrder();
   ResetCursorOffsets();
 }
+
+// Rows that were taken out to be placed anew may have left the set, or come back to it, meanwhile.
+void DBRowSet::CheckOrder() { mIsOutdated = mIsOutdated || mSortTree->GetCount() != mSortedRows->GetCount(); }
 
 void DBRowSet::NoteMisplaced(HBSerialKey<9> const& row) {
   if (mSortTree && mSortedRows->IsSet(row)) mMisplacedRows->Add(row);
@@ -424,6 +425,7 @@ bool DBRowSet::UpdateOrder() {
   for (HBSerialKey<9> const& row : rows) mSortTree->Remove(row);
   for (HBSerialKey<9> const& row : rows) mSortTree->Add(row);
   mMisplacedRows->Clear();
+  CheckOrder();
   ResetCursorOffsets();
   return true;
 }
@@ -513,11 +515,17 @@ void DBRowSet::CopyOrder(DBRowSet const& other) {
   SortLater(spec);
 }
 
-// The order may have been made after the row, but before the message of it. A formula by which it is sorted may give the row up.
+// The order may have been made after the row, but before the message of it.
 void DBRowSet::AppendToOrder(HBSerialKey<9> const& row) {
   mIsOutdated = mIsOutdated || mIsSorting;
   if (!mSortTree || mSortedRows->IsSet(row)) return;
-  mSortTree->AddAt(row, FindFormerPlace(row));
+  PlaceInOrder(row, FindFormerPlace(row));
+}
+
+// A formula by which it is sorted, or whoever hears how far that is, may give the row up, or have it placed already.
+void DBRowSet::PlaceInOrder(HBSerialKey<9> const& row, std::int64_t place) {
+  mSortTree->AddAt(row, place);
+  if (mSortedRows->IsSet(row)) return static_cast<void>(mSortTree->Remove(row));
   mSortedRows->Add(row);
   NoteAdded(row);
   if (!HasRow(row)) RemoveFromOrder(row);
@@ -555,7 +563,9 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
   gone.AndRids(rows, *mSortedRows);
   if (gone.GetCount() <= kFew) {
     DBRidListIter removed(gone);
-    for (HBSerialKey<9> row; removed.NextRid(row);) RemoveFromOrder(row);
+    for (HBSerialKey<9> row; removed.NextRid(row);) {
+      if (!HasRow(row)) RemoveFromOrder(row);  // or somebody has given its deletion up meanwhile
+    }
     return;
   }
   std::vector<HBSerialKey<9>> stoodOn;
@@ -575,6 +585,7 @@ void DBRowSet::RemoveFromOrder(DBAbstractRidList& rows) {
     while (isThere && gone.IsSet(before));
     MoveCursors(row, isThere ? before : HBSerialKey<9>(KBegin));
   }
+  gone.PruneRids(GetRowIdList());
   // Whoever sorts counts on his places. Where all go, nobody is on his way, and they may come back.
   if (IsSorting() || gone.GetCount() == mSortedRows->GetCount()) return RebuildOrderLater();
   mSortedRows->PruneRids(gone);

@@ -252,6 +252,7 @@ void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
   if (held.state == kNew) {
     // Sorted sets look for its place, which may take long enough for another click of its user.
     std::uint32_t const id = mId;
+    held.isLeaving = true;  // others' commits have the table list its records anew
     {
       Memory::Use const use(*this);
       proxy.PruneRecordSets(row);
@@ -269,6 +270,7 @@ void DBTransaction::DropRow(File& file, Table& table, DBHeldRow& held) {
 void DBTransaction::PruneNewRows(File const& file, Table const& table) {
   if (table.made == 0) return;
   DBTempRidList made(*file.fileUser);
+  for (DBHeldRow& held : table) held.isLeaving = held.state == kNew;
   for (DBHeldRow const& held : table) {
     if (held.state != kNew) continue;
     HBSerialKey<9> const row(held.row);

@@ -287,7 +287,7 @@ DBRidList& DBTableProxy::GetMasterRecList() {
     own.Copy(stored);
     for (DBHeldRows const* const held : mHeldRows) {
       for (DBHeldRow const& holding : *held) {
-        if (holding.state == 1) own.Add(HBSerialKey<9>(holding.row));
+        if (holding.state == 1 && !holding.isLeaving) own.Add(HBSerialKey<9>(holding.row));
         if (holding.state == 3) own.Remove(HBSerialKey<9>(holding.row));
       }
     }
@@ -372,7 +372,7 @@ void DBTableProxy::GetPendingRows(DBAbstractRidList& made, DBAbstractRidList& de
   for (DBHeldRows* const held : mHeldRows) {
     if (held->made + held->deleted == 0) continue;
     for (DBHeldRow const& holding : *held) {
-      if (holding.state == 1) made.Add(HBSerialKey<9>(holding.row));
+      if (holding.state == 1 && !holding.isLeaving) made.Add(HBSerialKey<9>(holding.row));
       if (holding.state == 3) deleted.Add(HBSerialKey<9>(holding.row));
     }
   }
@@ -389,7 +389,7 @@ bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows, HBAbstractKey const* fie
   bool hasAny = false;
   for (DBHeldRows const* const held : mHeldRows) {
     for (DBHeldRow const& holding : *held) {
-      if (holding.state != 1 && holding.state != 2) continue;
+      if ((holding.state != 1 && holding.state != 2) || holding.isLeaving) continue;
       if (field && holding.state == 2 && !holding.Find(*field) && !holding.FindStale(*field)) continue;
       rows.Add(HBSerialKey<9>(holding.row));
       hasAny = true;
@@ -697,7 +697,9 @@ void DBTableProxy::ExtendRecordSets(HBSerialKey<9> const& row, DBRowSet const* e
   for (auto const& set : sets) set->IncludeRow(row);
 }
 
+// Sorted sets look for its place. Whoever hears how far that is may give its deletion up, and then the others still have it.
 void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
+  std::uint32_t const changes = GetDirtyCount();
   if (row == KAll) {
     // The list that all sessions have went empty with the records, and others have made new ones since.
     std::lock_guard const lock(mRowsMutex);
@@ -721,7 +723,10 @@ void DBTableProxy::PruneRecordSets(HBSerialKey<9> const& row) {
     }
   }
   if (first) first->PruneRow(row);
-  for (auto const& set : others) set->PruneRow(row);
+  for (auto const& set : others) {
+    if (!(row == KAll) && GetDirtyCount() != changes && GetMasterRecList().IsSet(row)) return;
+    set->PruneRow(row);
+  }
 }
 
 void DBTableProxy::ExtendRecordSets(DBAbstractRidList& rows, DBRowSet const* except) {
@@ -738,7 +743,11 @@ void DBTableProxy::PruneRecordSets(DBAbstractRidList& rows) {
   NoteRows(rows, false);
   std::vector<std::shared_ptr<DBRowSet>> sets;
   GetRowSetPtrList(sets);
-  for (auto const& set : sets) set->PruneRows(rows);
+  std::uint32_t const changes = GetDirtyCount();
+  for (auto const& set : sets) {
+    if (GetDirtyCount() != changes) rows.PruneRids(GetMasterRecList());
+    set->PruneRows(rows);
+  }
 }
 
 // --- Changes of others -------------------------------------------------------------------------------------
