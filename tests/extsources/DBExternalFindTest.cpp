@@ -29,6 +29,16 @@ protected:
     }
     ASSERT_EQ(changes.Commit(), 0);
   }
+  // A record of this file to which all of the table are related.
+  DBRecordCursor RelateAll(HBSerialKey<5> const& table) {
+    HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}});
+    DBTransaction changes;
+    DBRecordCursor asks(*file, asking);
+    EXPECT_EQ(asks.Create(changes), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    Relate(*file, asking, u"v", table, u"id", DBJoinPred::kJoinCartesian);
+    return asks;
+  }
   template <class Set>
   std::string GetIds(Set const& set) const {
     std::vector<int> ids;
@@ -839,14 +849,9 @@ TEST_F(DBExternalFindTest, FindsWhatHasReplacedOthers) {
 
 // Nor has whoever is related to all of them any that have gone.
 TEST_F(DBExternalFindTest, RelatesAllToThoseThatAreThere) {
-  HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}});
-  DBTransaction changes;
-  DBRecordCursor asks(*file, asking);
-  ASSERT_EQ(asks.Create(changes), 0);
-  ASSERT_EQ(changes.Commit(), 0);
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t VALUES(1), (2), (3), (5)");
   HBSerialKey<5> const table = Import(u"t");
-  Relate(*file, asking, u"v", table, u"id", DBJoinPred::kJoinCartesian);
+  DBRecordCursor const asks = RelateAll(table);
   auto const getRelated = [&] {
     std::string ids;
     for (DBRecordCursor row(DBRelatedSet::Create(asks, table)); row.GetNext();) ids += Get(row, u"id") + ' ';
@@ -860,14 +865,9 @@ TEST_F(DBExternalFindTest, RelatesAllToThoseThatAreThere) {
 
 // Those that have gone were counted among them when the others got their numbers.
 TEST_F(DBExternalFindTest, RelatesAllAlsoToThoseThatNobodyHasReadYet) {
-  HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}});
-  DBTransaction changes;
-  DBRecordCursor asks(*file, asking);
-  ASSERT_EQ(asks.Create(changes), 0);
-  ASSERT_EQ(changes.Commit(), 0);
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY); INSERT INTO t SELECT seq FROM seq_1_to_5000");
   HBSerialKey<5> const table = Import(u"t");
-  Relate(*file, asking, u"v", table, u"id", DBJoinPred::kJoinCartesian);
+  DBRecordCursor const asks = RelateAll(table);
   DBRecordCursor first(*file, table);
   ASSERT_TRUE(first.GetNext());
   EXPECT_EQ(Get(first, u"id"), "1");

@@ -91,6 +91,20 @@ protected:
     return ToRows(found->GetRowIdList());
   }
 
+  // What each customer has bought, made when it is asked for.
+  void AddTotals() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBSortSpec ByTotal() const {
+    DBRecordCursor const customer(*file, customers.alias);
+    DBSortSpec spec;
+    spec.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(customer, u"Total").GetKey()}});
+    return spec;
+  }
+
   void AddSales() {
     AddRecords(customers, {u"Name", u"City", u"Limit"},
                {{{u"Ann", u"Oslo", u"50"}},
@@ -109,12 +123,7 @@ protected:
 
 // A window shows the sum, and another one the find or the sort around it. Who closes the first one stops both.
 TEST_F(DBRelatedFindTest, WhoeverStopsASumDoesNotMissItsRecord) {
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(AddTotals());
   AddRecords(customers, {u"Name"}, {{{u"Ann"}}, {{u"Bob"}}, {{u"Cid"}}});
   std::vector<Record> const all(300, {{u"Ann\rBob\rCid", u"1"}});
   AddRecords(sales, {u"Who", u"Sum"}, all);
@@ -127,23 +136,15 @@ TEST_F(DBRelatedFindTest, WhoeverStopsASumDoesNotMissItsRecord) {
   Thread::CurrentThread()->SetTaskHandler(&impatient);
   Find(customers, {{u"Total", u"300"}}, kErrorCancelled);
   EXPECT_EQ(Find(customers, {{u"Total", u"300"}}), (RowSet{1, 2, 3}));
-  DBRecordCursor const customer(*file, customers.alias);
-  DBSortSpec byTotal;
-  byTotal.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(customer, u"Total").GetKey()}});
   auto const found = DBResultSet::Create(*file, customers.alias);
   impatient.hasStopped = false;
-  EXPECT_EQ(found->Sort(byTotal), kErrorCancelled);
+  EXPECT_EQ(found->Sort(ByTotal()), kErrorCancelled);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
 }
 
 // It asks for the same related records as the formula by which that is sorted.
 TEST_F(DBRelatedFindTest, WhatAWindowShowsOutlivesAListThatIsBeingSorted) {
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(AddTotals());
   AddRecords(customers, {u"Name"}, {{{u"Ann"}}, {{u"Bob"}}, {{u"Cid"}}});
   AddRecords(sales, {u"Who", u"Sum"}, std::vector<Record>(300, {{u"Ann\rBob\rCid", u"1"}}));
   struct : TaskHandler {
@@ -160,12 +161,10 @@ TEST_F(DBRelatedFindTest, WhatAWindowShowsOutlivesAListThatIsBeingSorted) {
           DBRelatedSet::Create(DBRecordCursor(*file, customers.alias, HBSerialKey<9>(row)), sales.alias));
   };
   DBRecordCursor const last(*file, customers.alias, HBSerialKey<9>(3));
-  DBSortSpec byTotal;
-  byTotal.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(last, u"Total").GetKey()}});
   auto found = DBResultSet::Create(*file, customers.alias);
   found->Exclude(last, 1);
   Thread::CurrentThread()->SetTaskHandler(&window);
-  EXPECT_EQ(found->Sort(byTotal), 0);
+  EXPECT_EQ(found->Sort(ByTotal()), 0);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   found.reset();
   ASSERT_EQ(shown.size(), 3u);
@@ -178,12 +177,7 @@ TEST_F(DBRelatedFindTest, WhatAWindowShowsOutlivesAListThatIsBeingSorted) {
 // Sales are sorted by the totals of their customers, which are made anew for the place of each that comes or goes. An application that shows
 // how far that is lets its user do one more thing.
 TEST_F(DBRelatedFindTest, SortedListsAreWholeWhateverHappensWhileTheyFollow) {
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, customers, {{u"Total", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Sum )"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(AddTotals());
   std::vector<Record> people;
   std::vector<Record> sold;
   for (char16_t const* const name : {u"Ann", u"Ben", u"Cid", u"Dan", u"Eve", u"Fay"}) {
@@ -245,9 +239,6 @@ TEST_F(DBRelatedFindTest, SortedListsAreWholeWhateverHappensWhileTheyFollow) {
          EXPECT_FALSE(DBRecordSet::Create(*file, sales.alias)->HasRow(made.GetRowKey()));
        }},
   };
-  DBRecordCursor const last(*file, customers.alias, HBSerialKey<9>(6));
-  DBSortSpec byTotal;
-  byTotal.Add({DBSortSpec::Entry::kAscending, {customers.alias, FieldOf(last, u"Total").GetKey()}});
   for (auto const& step : cases) {
     for (bool const isChosen : {false, true}) {
       bool isOver = false;
@@ -259,7 +250,7 @@ TEST_F(DBRelatedFindTest, SortedListsAreWholeWhateverHappensWhileTheyFollow) {
         for (auto& list : work.lists) {
           list = DBResultSet::Create(*file, sales.alias);
           if (isChosen) list->Exclude(DBRecordCursor(*file, sales.alias, HBSerialKey<9>(6)), 1);
-          ASSERT_EQ(list->Sort(byTotal), 0);
+          ASSERT_EQ(list->Sort(ByTotal()), 0);
         }
         // The totals that are known by now are outdated.
         DBTransaction changes;

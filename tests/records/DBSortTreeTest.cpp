@@ -20,6 +20,16 @@ namespace {
 
 class DBSortTreeTest : public Shop {
 protected:
+  // Its user does something once while rows are being sorted, and may have enough of that then.
+  struct Clicking : TaskHandler {
+    bool Continue(Task& task) override {
+      if (task.GetKind() != kSorting || !click) return true;
+      std::exchange(click, nullptr)();
+      return goesOn;
+    }
+    std::function<void()> click;
+    bool goesOn = true;
+  };
   DBSortSpec::Entry By(char16_t const* name, bool isDescending = false,
                        Locale::Type language = Locale::kNone) {
     DBFieldSpec const field(orders, FieldOf(DBRecordCursor(*file, orders), name).GetKey());
@@ -110,15 +120,7 @@ TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMayDeleteRecords) {
 // He clicks another column's head, and may have enough of the first sort then.
 TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMaySortByAnotherField) {
   AddOrders({{u"Cid", u"1"}, {u"Ann", u"2"}, {u"Ben", u"3"}});
-  struct Clicking : TaskHandler {
-    bool Continue(Task& task) override {
-      if (task.GetKind() != kSorting || !click) return true;
-      std::exchange(click, nullptr)();
-      return goesOn;
-    }
-    std::function<void()> click;
-    bool goesOn = true;
-  } handler;
+  Clicking handler;
   DBSortSpec two;
   two.Add(By(u"Customer"));
   two.Add(By(u"Quantity"));
@@ -145,19 +147,13 @@ TEST_F(DBSortTreeTest, WhoeverHearsHowFarItIsMaySortByAnotherField) {
 
 TEST_F(DBSortTreeTest, OrChangeThem) {
   AddOrders({{u"Cid", u"1"}, {u"Ben", u"1"}, {u"Ann", u"1"}});
-  struct Editing : TaskHandler {
-    bool Continue(Task& task) override {
-      if (task.GetKind() == kSorting && edit) std::exchange(edit, nullptr)();
-      return true;
-    }
-    std::function<void()> edit;
-  } handler;
+  Clicking handler;
   DBTransaction changes;
   DBRecordCursor second(*file, orders, HBSerialKey<9>(2));
   std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*file, orders);
   DBSortSpec spec;
   spec.Add(By(u"Customer"));
-  handler.edit = [&] {
+  handler.click = [&] {
     EXPECT_EQ(Put(second, changes, u"Customer", u"Zoe"), 0);
     EXPECT_TRUE(all->AdjustOrder(0x200, orders, &second.GetRowKey(), nullptr, nullptr));
   };
@@ -172,13 +168,7 @@ TEST_F(DBSortTreeTest, OrChangeThem) {
 // The found set belongs to the cursor alone.
 TEST_F(DBSortTreeTest, WhoIsShownAnotherListMeanwhileHasThat) {
   AddOrders({{u"Ann", u"1"}, {u"Cid", u"1"}, {u"Ben", u"1"}});
-  struct : TaskHandler {
-    bool Continue(Task& task) override {
-      if (task.GetKind() == kSorting && click) std::exchange(click, nullptr)();
-      return true;
-    }
-    std::function<void()> click;
-  } user;
+  Clicking user;
   auto const sorted = DBResultSet::Create(*file, orders);
   SortBy(*sorted, By(u"Customer"));
   DBTransaction changes;
