@@ -421,12 +421,15 @@ TEST_F(ProvenShop, AnApplicationHasItsOwnCheckOfHosts) {
   EXPECT_EQ(hers.OpenFileUser(remote, path), 0);
 }
 
+// Goes to plain hosts, too.
+struct CarelessSession : AskingSession {
+  using AskingSession::AskingSession;
+  bool ShouldCheckPermittedList() const override { return false; }
+};
+
 // Whoever has taken the place of her host could not show his certificate, and would get everybody's password.
 TEST_F(ProvenShop, WhoHadAnEncryptedConnectionComesBackToNoOther) {
-  struct Careless : AskingSession {
-    using AskingSession::AskingSession;
-    bool ShouldCheckPermittedList() const override { return false; }
-  } hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  CarelessSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   ASSERT_TRUE(remote->GetHost()->GetConnection()->IsEncrypted());
@@ -443,6 +446,27 @@ TEST_F(ProvenShop, WhoHadAnEncryptedConnectionComesBackToNoOther) {
   EXPECT_EQ(hers.ReconnectFile(*remote), 0);
   EXPECT_FALSE(remote->GetHost()->GetConnection()->IsEncrypted());
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(DBPermittedListManager::GetKey(address)));
+}
+
+// Also who opens another file there, or the same one anew.
+TEST_F(ProvenShop, NobodyOpensFilesPlainlyWhereTheHostWasEncrypted) {
+  CarelessSession hers(DBAuthenticationInfo(u"Ann", u"rose")), his(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  LoseCertificate();
+  unistring const host = DBPermittedListManager::GetKey(address);
+  std::string const question = "20633 " + host.ToUTF8() + "\n";
+  for (CarelessSession* const user : {&hers, &his}) {
+    EXPECT_NE(user->OpenFileUser(other, path), 0);
+    EXPECT_EQ(user->asked, question);
+  }
+  his.answer = DBSession::kPermitHost;
+  EXPECT_EQ(his.OpenFileUser(other, path), 0);
+  EXPECT_EQ(his.asked, question + question);
+  EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+  EXPECT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(hers.asked, question) << "it is a plain host by now";
 }
 
 // She may take her time to think about the host. Another session of her process hears at once that he is out of reach.

@@ -146,7 +146,7 @@ public:
   // helps; others are those of a login.
   virtual DBError ReconnectFile(DBFileUser& fileUser);
   // True: files of others are opened over encrypted connections alone, or from hosts for which somebody has accepted that there are
-  // none.
+  // none. Else that is so only where the process had an encrypted one last.
   virtual bool ShouldCheckPermittedList() const { return false; }
   // Something is wrong with the certificate of a host ("name:port") whose file is to be opened: an application may ask its user, and
   // `remembers` then accepts the same for the next time, too.

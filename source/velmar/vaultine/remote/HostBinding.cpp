@@ -1,6 +1,8 @@
 #include "vaultine/remote/HostBinding.h"
 
 #include <algorithm>
+#include <mutex>
+#include <vector>
 
 #include "DBPermittedListManager.h"
 #include "DBSession.h"
@@ -29,6 +31,25 @@ public:
   ~ConnectingTask() { SetNetworkingActive(false); }
 };
 
+// Those whose last connection was encrypted. Whoever has taken the place of one can't show his certificate, and would get the password of
+// everybody who opens a file there.
+class EncryptedHosts {
+public:
+  static bool Has(RCNetAddress const& host) {
+    std::lock_guard const lock(sMutex);
+    return std::find(sHosts.begin(), sHosts.end(), host) != sHosts.end();
+  }
+  static void Note(RCNetAddress const& host, bool isEncrypted) {
+    std::lock_guard const lock(sMutex);
+    std::erase(sHosts, host);
+    if (isEncrypted) sHosts.push_back(host);
+  }
+
+private:
+  static inline std::mutex sMutex;
+  static inline std::vector<RCNetAddress> sHosts;
+};
+
 }  // namespace
 
 DBError BindToHost(DBSession& session, RCNetAddress const& address,
@@ -37,9 +58,16 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
   RCNetworkStack& network = RCNetworkStack::Get();
   unistring const host = DBPermittedListManager::GetKey(address);
   ConnectingTask task(kBindingToHost, {});
-  bool const mayBePlain = (!wasEncrypted && !session.ShouldCheckPermittedList()) ||
-                          DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
-  DBError const error = network.BindRemoteConnection(address, connection, task, certificateCheck, mayBePlain);
+  auto const bind = [&](bool mayBePlain) {
+    DBError const error =
+        network.BindRemoteConnection(address, connection, task, certificateCheck, mayBePlain);
+    if (connection) EncryptedHosts::Note(address, connection->IsEncrypted());
+    return error;
+  };
+  bool const mustBeEncrypted =
+      wasEncrypted || EncryptedHosts::Has(address) || session.ShouldCheckPermittedList();
+  bool const mayBePlain = !mustBeEncrypted || DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
+  DBError const error = bind(mayBePlain);
   if (!IsAboutCertificate(error.GetCode())) return error;
   auto const* const detail = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
   bool remembers = false;
@@ -49,8 +77,7 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
   auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode());
   if (remembers) permission->Keep();
   // Whoever accepts a certificate hasn't accepted that there is none.
-  DBError const second = network.BindRemoteConnection(address, connection, task, certificateCheck,
-                                                      mayBePlain || error == kErrorNotEncrypted);
+  DBError const second = bind(mayBePlain || error == kErrorNotEncrypted);
   if (connection) connection->KeepWhileConnected(permission);
   return second;
 }
