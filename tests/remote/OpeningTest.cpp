@@ -469,6 +469,38 @@ TEST_F(ProvenShop, NobodyOpensFilesPlainlyWhereTheHostWasEncrypted) {
   EXPECT_EQ(hers.asked, question) << "it is a plain host by now";
 }
 
+// What was saved of her session has her password, and another process knows of no former connection.
+TEST_F(ProvenShop, NobodyWakesUpAtAPlainHostWhereHisWasEncrypted) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  std::optional<CarelessSession> hers(std::in_place, DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers->OpenFileUser(remote, path), 0);
+  ASSERT_EQ(hers->SaveForHibernation(), 0);
+  remote.reset();
+  hers.emplace();
+  LoseCertificate();
+  unistring const host = DBPermittedListManager::GetKey(address);
+  {  // this one forgets it when somebody accepts that there is none
+    CarelessSession his(DBAuthenticationInfo(u"Ann", u"rose"));
+    his.answer = DBSession::kPermitHost;
+    ASSERT_EQ(his.OpenFileUser(remote, path), 0);
+    remote.reset();
+    his.CloseAllFileUsers();
+    EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+    RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+  }
+  std::string const question = "20633 " + host.ToUTF8() + "\n";
+  EXPECT_NE(hers->RestoreFromHibernation(), 0);
+  EXPECT_EQ(hers->asked, question);
+  hers->answer = DBSession::kPermitHost;
+  EXPECT_EQ(hers->RestoreFromHibernation(), 0);
+  EXPECT_EQ(hers->asked, question + question);
+  EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+  DBSession::DeleteHibernationState(true);
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
 // She may take her time to think about the host. Another session of her process hears at once that he is out of reach.
 TEST_F(ProvenShop, NobodyWaitsForWhoIsAskedAboutAHost) {
   struct Thoughtful : AskingSession {

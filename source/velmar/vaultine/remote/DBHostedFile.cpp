@@ -25,6 +25,7 @@
 #include "support/Directory.h"
 #include "support/MemoryReserve.h"
 #include "support/Thread.h"
+#include "vaultine/files/OpenFlags.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
@@ -117,6 +118,7 @@ DBError DBHostedFile::OpenThere(RCConnectionPtr const& connection) {
 
 Error DBHostedFile::Open(Permission) {
   RCConnectionPtr connection;
+  if (GetOpeningFlag() & kWasEncrypted) ExpectEncryption(MakeNetAddressFromPath(mHostedPath));
   DBError bound = FindHost(*std::exchange(mOpener, nullptr), mHostedPath, false, connection);
   if (bound == 0) bound = OpenThere(connection);
   mCertificateCheck = nullptr;

@@ -52,6 +52,8 @@ private:
 
 }  // namespace
 
+void ExpectEncryption(RCNetAddress const& host) { EncryptedHosts::Note(host, true); }
+
 DBError BindToHost(DBSession& session, RCNetAddress const& address,
                    QNCertVerifyCallBackInfo* certificateCheck, bool wasEncrypted,
                    RCConnectionPtr& connection) {

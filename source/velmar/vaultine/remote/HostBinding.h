@@ -10,6 +10,9 @@ class DBSession;
 class QNCertVerifyCallBackInfo;
 class RCConnectionPtr;
 
+// As if this process had an encrypted connection to him last: a session had one that was saved by another.
+void ExpectEncryption(RCNetAddress const& host);
+
 // Connects to a host. When something is wrong with his certificate, or he has none any more, the session decides, and may have its user
 // asked.
 DBError BindToHost(DBSession& session, RCNetAddress const& address,

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "DBFileReference.h"
+#include "DBHost.h"
 #include "DBRidList.h"
 #include "DBRowSet.h"
 #include "DBSession.h"
@@ -34,7 +35,7 @@ namespace Velmar {
 // The file of that name has the file's status, and below [F3] of the temporary file, which itself has no name:
 //   01  the path, the file's identifier, 8 bytes; account and password, which only this user can read; type of the account, 4;
 //       kind of client; the file's number, 4; who stands by for its host; 1 when it may log in by itself; after how many minutes its
-//       user is asked again, 4, or -1
+//       user is asked again, 4, or -1; 1 when the connection to its host was encrypted, which former builds leave out
 //   02  what the file user keeps of itself     17  key of its account
 //   FD  incarnation of the file, 8 bytes       FF  its disk had failed
 // Beside it lie the sets of records and of requests, as in any temporary file. Other files with such names are permits, see CommitPermits.
@@ -152,6 +153,7 @@ struct Record {
   unistring standbySettings;
   std::uint8_t mayLogInAlone = 0;
   std::int32_t minutes = -1;
+  std::uint8_t wasEncrypted = 0;
 
   bool Write(SwapOStream& out) const {
     std::string clear = password.Get().ToUTF8();
@@ -160,6 +162,7 @@ struct Record {
     SecureClear(clear);
     out.Put(path).Put(identifier).Put(account).PutString(sealed.data(), sealed.size());
     out.Put(accountType).Put(keyword).Put(serial).Put(standbySettings).Put(mayLogInAlone).Put(minutes);
+    out.Put(wasEncrypted);
     return isSealed && !out.HasFailed();
   }
   bool Read(SwapIStream& in) {
@@ -176,6 +179,7 @@ struct Record {
     in.Get(mayLogInAlone);
     in.Get(minutes);
     if (in.HasFailed() || !DataProtection::Unprotect(sealed, clear)) return false;
+    in.Get(wasEncrypted);
     unistring text = unistring::FromUTF8(clear);
     password = text;
     text.SecureClear();
@@ -524,6 +528,7 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   record.standbySettings = fileUser.GetStandbySettings();
   record.mayLogInAlone = AllowAutoLoginAfterRestore(fileUser);
   if (CheckReauthenticateSetting(fileUser, minutes)) record.minutes = static_cast<std::int32_t>(minutes);
+  record.wasEncrypted = fileUser.GetHost() && fileUser.GetHost()->GetIdentity().certificate.IsValid();
 
   HBFile& tempFile = *fileUser.GetTempFile();
   HBPosition state(&tempFile, KNull);
@@ -757,8 +762,8 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   state.userName = record.account;
   LeadSerialNumbersTo(std::abs(std::int64_t{record.serial}));
   std::shared_ptr<DBFileUser> fileUser;
-  constexpr std::uint32_t kFlags = HBFile::kOpenFromHibernated;
-  DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, kFlags);
+  std::uint32_t const flags = HBFile::kOpenFromHibernated | (record.wasEncrypted != 0 ? kWasEncrypted : 0);
+  DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, flags);
   bool const isThere = Has(restored, fileUser);
   if (error != 0 && !isThere)
     return isReplaced && (error == kErrorFileClosed || error == kErrorCannotOpenFile) ? kErrorMissing : error;
