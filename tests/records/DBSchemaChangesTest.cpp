@@ -183,6 +183,20 @@ TEST_F(DBSchemaChangesTest, FieldsThatGetPlaceInRecordsAreFilledByTheirFormulas)
             "10 10 10 20 | 20 20 20 40 | 30 30 30 60 | ");
 }
 
+// Of a record that somebody has open. What he then enters there stays.
+TEST_F(DBSchemaChangesTest, CalculationsThatBecomeEnteredKeepWhatIsEntered) {
+  AddFields({{u"Left", kDataNumber, 0, 0, u"Quantity * 2"}, {u"Right", kDataNumber, 0, 0, u"Quantity * 3"}});
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"5"), 0);
+  for (char16_t const* const name : {u"Left", u"Right"})
+    Change(*file, name, [](DBField& field) { field.SetFieldType(DBField::kDataField); });
+  ASSERT_EQ(Put(cursor, transaction, u"Left", u"1"), 0);
+  EXPECT_EQ(Get(cursor, u"Left"), "1");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Left") + " " + Get(cursor, u"Right"), "1 15");
+}
+
 TEST_F(DBSchemaChangesTest, RecordsLoseWhatTheirFieldsNoLongerHave) {
   AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3},
              {u"Labels", kDataText, DBField::kGlobal, 0, nullptr, 3},

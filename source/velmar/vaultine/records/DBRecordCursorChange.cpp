@@ -684,7 +684,8 @@ DBRecordCursor::FieldPlan& DBRecordCursor::GetPlan(DBField const& field) const {
       field.GetAccessLevel() == DBField::kReadWrite && (definition.validation & ~numbersOnly) == 0 &&
       !(definition.options & (DBField::kGlobal | DBField::kUnstored | DBField::kEnterSerialOnCommit)) &&
       (type == kDataText || type == kDataNumber || type == kDataDate) &&
-      !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents);
+      !mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents) &&
+      !field.GetCalculationCode(DBField::kFieldFormula);
   bool const isReadable =
       isOwn &&
       (definition.fieldType == DBField::kDataField || definition.fieldType == DBField::kCalculation) &&
@@ -791,6 +792,14 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   if (!isGlobal) {
+    // The field may have been a calculation until a moment ago, whose last result would come over what is entered.
+    if (!HasAccessFlag(kEvaluatingDependents) && mWorking->FindStale(key)) {
+      {
+        DBTransaction::Memory::Use const calculating(*mWorking);
+        static_cast<void>(transaction.Calculate(*mWorking));
+      }
+      if (DBError const error = OpenRow(transaction); error != 0) return error;
+    }
     if (DBError const error = StoreValue(*mWorking, value, key, type); error != 0) return error;
     if (!HasAccessFlag(kEvaluatingDependents)) {
       if (TakesFromOriginal(*mWorking, *mProxy, spec.GetFieldKey())) mWorking->source = 0;
