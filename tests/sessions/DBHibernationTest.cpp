@@ -127,6 +127,35 @@ TEST_F(DBHibernationTest, ANewSessionGoesOnWhereTheLastOneWas) {
   EXPECT_EQ(value.GetAsText().AsUnistring(), u"thirty");
 }
 
+// A backup that somebody looks at stays as it is, and what went with its user takes nobody else's work along.
+TEST_F(DBHibernationTest, FilesAreWhatTheyWere) {
+  UniversalPath const backup = engine.GetPath("Backup.jkd12");
+  UniversalPath const scratch = engine.GetPath("Scratch.jkd12");
+  std::filesystem::copy_file(engine.GetPath().StdioPath(), backup.StdioPath());
+  for (bool const isKilled : {true, false}) {
+    SCOPED_TRACE(isKilled);
+    std::filesystem::remove(scratch.StdioPath());
+    {
+      DBSession before(DBAuthenticationInfo(u"Admin", u""));
+      std::shared_ptr<DBFileUser> shown;
+      std::shared_ptr<DBFileUser> temporary;
+      ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+      ASSERT_EQ(before.OpenFileUser(shown, {backup}, nullptr, {}, HBFile::kOpenReadOnly), 0);
+      ASSERT_EQ(before.CreateFileUser(temporary, scratch), 0);
+      temporary->SetDeleteOnClose();
+      ASSERT_EQ(before.SaveForHibernation(), 0);
+      if (isKilled) temporary->ClearDeleteOnClose();
+      file.reset();
+    }
+    ASSERT_EQ(File(scratch).Exists(), isKilled);
+    AskingSession after;
+    ASSERT_EQ(after.RestoreFromHibernation(), 0);
+    EXPECT_EQ(after.GetFileUserListCopy().size(), isKilled ? 3u : 2u);
+    for (std::shared_ptr<DBFileUser> const& open : after.GetFileUserListCopy())
+      EXPECT_EQ(open->IsReadOnly(), open->GetUniversalPath() == backup);
+  }
+}
+
 TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFailsOnce) {
   struct Faults : FileFaults {
     explicit Faults(int n) : left(n) {}

@@ -45,6 +45,9 @@ namespace {
 constexpr char16_t const* kName = u"VIZIVUZO_Hibernate_17";
 constexpr char16_t const* kPlainMark = u"1beef";
 constexpr char16_t const* kNoFolder = u"\xE000";
+constexpr std::uint32_t kKeptFlags = kOpenForReference | kHasOtherUser | HBFile::kOpenReadOnly;
+constexpr std::uint32_t kIsScratch =
+    0x80000000;  // among those that are saved: the file was to go when it is closed
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
 
@@ -544,7 +547,8 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.Put(PathOf(KAccess), fileUser.GetUserAccountKey());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
-  state.PutSwapped(PathOf(KFlags), fileUser.GetOpeningFlags() & (kOpenForReference | kHasOtherUser));
+  state.PutSwapped(PathOf(KFlags),
+                   (fileUser.GetOpeningFlags() & kKeptFlags) | (file.IsDeleteOnClose() ? kIsScratch : 0));
   if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
   // With it go values of the others: transactions and variables may have some of any file.
@@ -687,7 +691,7 @@ DBError DBSession::RestoreFromHibernation() {
       isDamaged |= !own.CopyFrom(second, KHibernation, 0, nullptr) || !RestoreSets(second, own);
     }
     std::uint32_t flags = 0;
-    if (own.GetSwapped(PathOf(KFlags), flags)) fileUser->mOpeningFlags |= flags;
+    if (own.GetSwapped(PathOf(KFlags), flags)) fileUser->mOpeningFlags |= flags & kKeptFlags;
     HBCharIStream stream(own, PathOf(KType));
     DBError const restored = fileUser->RestoreFromHibernation(stream);
     if (restored == kErrorDiskFull) PostponeRestoring(restored);
@@ -739,6 +743,9 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   UniversalPath path;
   bool isDocument = false;
   if (!FindSavedPath(record.path, path, isDocument)) return kErrorFileClosed;
+  std::uint32_t flags = 0;
+  HBPosition(state.tempFile.get(), KNull).GetSwapped(PathOf(KFlags), flags);
+  if (flags & kIsScratch && !File(path).Exists()) return 0;  // as it should be
   // Another one by now, or the same that was made anew to be smaller or encrypted.
   bool const isReplaced = isDocument && File(path).GetFileIdentifier() != record.identifier;
   std::vector<UniversalPath> paths{path};
@@ -762,7 +769,8 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   state.userName = record.account;
   LeadSerialNumbersTo(std::abs(std::int64_t{record.serial}));
   std::shared_ptr<DBFileUser> fileUser;
-  std::uint32_t const flags = HBFile::kOpenFromHibernated | (record.wasEncrypted != 0 ? kWasEncrypted : 0);
+  flags = (flags & HBFile::kOpenReadOnly) | HBFile::kOpenFromHibernated |
+          (record.wasEncrypted != 0 ? kWasEncrypted : 0);
   DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, flags);
   bool const isThere = Has(restored, fileUser);
   if (error != 0 && !isThere)
