@@ -1,5 +1,5 @@
 // The driver of MariaDB, which answers for the system that it is compatible with. With LOSES_COMMITS in the environment its
-// connections are lost when the server has saved a transaction, before anybody hears that.
+// connections are lost when the server has saved a transaction, before anybody hears that; or before it has, when that says "unsaved".
 #include <dlfcn.h>
 #include <sql.h>
 #include <sqlext.h>
@@ -88,8 +88,8 @@ extern "C" SQLRETURN SQL_API SQLGetInfoW(SQLHDBC connection, SQLUSMALLINT what, 
 extern "C" SQLRETURN SQL_API SQLEndTran(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT end) {
   static auto const driver = Find(&SQLEndTran, "SQLEndTran");
   if (end != SQL_COMMIT) return driver(type, handle, end);
-  if (std::getenv("LOSES_COMMITS")) {
-    driver(type, handle, end);
+  if (char const* const when = std::getenv("LOSES_COMMITS")) {
+    if (std::string(when) != "unsaved") driver(type, handle, end);
     KillConnection(handle);
     return SQL_ERROR;
   }

@@ -394,6 +394,79 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g,h");
 }
 
+// Of two who sell from one stock the first one loses the database. What the other one does then makes the stock look as if that had been
+// saved when it wasn't, and the other way round. The record of the sale tells.
+TEST_F(DBExternalChangesTest, TellsItsOwnChangesFromThoseOfOthers) {
+  server.Run("USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
+  server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT)");
+  HBSerialKey<5> const stock = Import(u"stock");
+  HBSerialKey<5> const sales = Import(u"sales");
+  for (bool const isSaved : {true, false}) {
+    SCOPED_TRACE(isSaved);
+    DBTransaction changes;
+    DBRecordCursor item(*file, stock, HBSerialKey<9>(1));
+    DBRecordCursor sale(*file, sales);
+    ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
+    ASSERT_EQ(sale.Create(changes), 0);
+    ASSERT_EQ(Put(changes, sale, u"id", isSaved ? u"1" : u"2"), 0);
+    setenv("LOSES_COMMITS", isSaved ? "saved" : "unsaved", 1);
+    EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+    unsetenv("LOSES_COMMITS");
+    server.Run(isSaved ? "USE shop; UPDATE stock SET pieces = pieces + 1"
+                       : "USE shop; UPDATE stock SET pieces = pieces - 1");
+    EXPECT_EQ(changes.Commit(), isSaved ? 0 : int{kErrorChangedMeanwhile});
+    EXPECT_EQ(server.Ask("SELECT pieces FROM stock"), isSaved ? "5" : "4");
+    EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM sales"), "1");
+    changes.Abort();
+    Source().SyncAllTables(nullptr);
+  }
+}
+
+// After a conflict he reads the record anew, and enters what the lost commit had.
+TEST_F(DBExternalChangesTest, SavesWhatIsEnteredAnewAfterALoss) {
+  server.Run("USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
+  server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT)");
+  HBSerialKey<5> const stock = Import(u"stock");
+  DBTransaction changes;
+  DBRecordCursor item(*file, stock, HBSerialKey<9>(1));
+  DBRecordCursor sale(*file, Import(u"sales"));
+  ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
+  ASSERT_EQ(sale.Create(changes), 0);
+  ASSERT_EQ(Put(changes, sale, u"id", u"1"), 0);
+  setenv("LOSES_COMMITS", "saved", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  ASSERT_EQ(Put(changes, item, u"pieces", u"3"), 0);
+  server.Run("USE shop; UPDATE stock SET pieces = pieces + 10");
+  EXPECT_EQ(changes.Commit(), kErrorChangedMeanwhile);
+  ASSERT_EQ(changes.RemoveRow(item), 0);
+  Source().SyncAllTables(nullptr);
+  DBRecordCursor again(*file, stock, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(again, u"pieces"), "14");
+  ASSERT_EQ(Put(changes, again, u"pieces", u"4"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT pieces FROM stock"), "4");
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM sales"), "1");
+}
+
+// Which has its rows at once, whatever becomes of the others.
+TEST_F(DBExternalChangesTest, BelievesNoTableWithoutTransactions) {
+  server.Run("USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
+  server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT) ENGINE=MyISAM");
+  DBTransaction changes;
+  DBRecordCursor item(*file, Import(u"stock"), HBSerialKey<9>(1));
+  DBRecordCursor sale(*file, Import(u"sales"));
+  ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
+  ASSERT_EQ(sale.Create(changes), 0);
+  ASSERT_EQ(Put(changes, sale, u"id", u"1"), 0);
+  setenv("LOSES_COMMITS", "unsaved", 1);
+  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT pieces FROM stock"), "4");
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM sales"), "1");
+}
+
 // Nobody waits for it for ever. What it does with the changes in the end it does once.
 TEST_F(DBExternalChangesTest, GivesUpAServerThatStandsStill) {
   server.Run("USE shop; CREATE TABLE t(a INT PRIMARY KEY, v INT)");

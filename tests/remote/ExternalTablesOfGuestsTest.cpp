@@ -9,7 +9,9 @@
 #include "../files/Accounts.h"
 #include "../peers/BadNetwork.h"
 #include "../support/Places.h"
+#include "../support/WaitFor.h"
 #include "DBPrivileges.h"
+#include "DBUserAccount.h"
 #include "HBStreams.h"
 #include "ODBCQuery.h"
 #include "RCConnection.h"
@@ -194,6 +196,78 @@ TEST_F(ExternalTablesOfGuestsTest, AreReadAsTheirReferenceSays) {
           212);
       ODBCConnection::DeleteODBCConnection(refused);
     }
+  }
+}
+
+// Another window of the process has brought the host back. This one's user types his new password, and looks there meanwhile.
+TEST_F(ExternalTablesOfGuestsTest, AreFoundWhileTheirHostComesBack) {
+  struct Looking : DBSession {
+    DBError Authenticate(DBError const& previous, LoginFlags, UniversalPath const&,
+                         DBAuthenticationInfo& credentials, std::unique_ptr<unistringSecure>&,
+                         DBHostIdentity const&) override {
+      if (!look) return previous;
+      look();
+      credentials = DBAuthenticationInfo(u"Ann", u"lily");
+      return 0;
+    }
+    std::function<void()> look;
+  } his;
+  AddAccount(*file, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  std::shared_ptr<DBFileUser> window;
+  ASSERT_EQ(his.OpenFileUser(window, remote->GetUniversalPath(), nullptr, {u"Ann", u"rose"}), 0);
+  DBUserAccount ann(*file, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ASSERT_EQ(ann.SetPassword(u"lily", false), 0);
+  ASSERT_EQ(ann.Commit(), 0);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_TRUE(WaitFor([&] { return remote->GetHost()->TakeNews(), !remote->HasFile(); }));
+  ASSERT_EQ(guest.ReconnectFile(*remote), 0);
+  bool hasLooked = false;
+  his.look = [&] {
+    hasLooked = true;
+    EXPECT_FALSE(window->HasFile());
+    window->GetTableProxy(goods);
+  };
+  ASSERT_EQ(his.ReconnectFile(*window), 0);
+  EXPECT_TRUE(hasLooked);
+  EXPECT_EQ(DBRecordSet::Create(*window, goods)->GetRowCount(), 3000);
+}
+
+// The host is lost again when the table is looked at once more. Its rows are still those that she has changed.
+TEST_F(ExternalTablesOfGuestsTest, KeepTheirRowsWhenTheHostIsLostTwice) {
+  int number = 0;
+  for (long part = 0; part < 16; ++part) {
+    SCOPED_TRACE(part);
+    BadNetwork way(RCNetworkStack::GetListeningPort());
+    RCNetAddress around(u"127.0.0.1");
+    around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+    UniversalPath path;
+    MakePathFromNetAddress(path, around, file->GetMainFile()->GetPath().GetName());
+    Session session;
+    std::shared_ptr<DBFileUser> hers;
+    ASSERT_EQ(session.OpenFileUser(hers, path), 0);
+    DBTransaction changes;
+    DBRecordCursor thing(*hers, goods, HBSerialKey<9>(7));
+    std::string const name = "changed " + std::to_string(++number);
+    ASSERT_EQ(Put(changes, thing, u"name", unistring::FromUTF8(name)), 0);
+    auto const lose = [&] {
+      way.last = 0;
+      hers->GetMainFile()->GetConnection()->Disconnect();
+      way.Cut();
+      ASSERT_TRUE(WaitFor([&] { return hers->GetHost()->TakeNews(), !hers->HasFile(); }));
+      ASSERT_EQ(session.ReconnectFile(*hers), 0);
+    };
+    ASSERT_NO_FATAL_FAILURE(lose());
+    ASSERT_EQ(changes.RelockRecords(), 0);
+    way.last = way.bytes + 200 + part * 100;
+    if (changes.Commit() != 0) {
+      ASSERT_NO_FATAL_FAILURE(lose());
+      EXPECT_EQ(changes.RelockRecords(), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
+    EXPECT_EQ(server.Ask("SELECT name FROM shop.goods WHERE id = 7"), name);
+    changes.Abort();
+    way.last = 1;
   }
 }
 

@@ -6,6 +6,7 @@
 #include "DBHost.h"
 #include "DBSession.h"
 #include "DBTable.h"
+#include "vaultine/extsources/DBExternalTable.h"
 
 namespace Velmar {
 
@@ -123,7 +124,7 @@ void DBDataSource::SyncAllTables(DBSchema* schema) {
   tables->SetIgnorePrivileges(true);
   // Each table stands for itself. But a server that has gone would let us wait for it once for each.
   while (DBTable* const table = tables->GetNext()) {
-    if (OnSyncTable(*table, kResetRecords) == kErrorConnectionLost) return;
+    if (DBExternalTable::IsLost(OnSyncTable(*table, kResetRecords))) return;
   }
 }
 

@@ -30,6 +30,17 @@ bool IsSame(DBData const& a, DBData const& b, DBDataType type) {
   return a.IsEmpty() || b.IsEmpty() ? a.IsEmpty() == b.IsEmpty() : DBData::ExactEqual(a, b, type);
 }
 
+bool HasSame(DBExternalTable const& table, DBRecordValues const& a, DBRecordValues const& b) {
+  DBTempDataPtr first;
+  DBTempDataPtr second;
+  std::vector<DBSQLColumn> const& columns = table.GetColumns();
+  return std::all_of(columns.begin(), columns.end(), [&](DBSQLColumn const& column) {
+    Load(a, column, *first);
+    Load(b, column, *second);
+    return IsSame(*first, *second, column.type);
+  });
+}
+
 int FindColumn(ODBCQuery const& columns, DBSQLColumn const& column) {
   int index = 0;
   while (index < columns.GetNumberOfColumns() && columns.GetColumnName(index) != column.name) ++index;
@@ -111,8 +122,11 @@ DBError DBExternalChanges::End(bool rollback) {
   if (std::exchange(mIsLost, false)) return rollback ? DBError() : DBError(kErrorConnectionLost);
   std::vector<Saved> saved = std::exchange(mSaved, {});
   DBError const error = mConnection ? mConnection->Commit(rollback ? kRollback : kCommit) : DBError();
-  if (!rollback && (error == kErrorConnectionLost || error == kErrorHostLost)) {
+  if (!rollback && DBExternalTable::IsLost(error)) {
+    ++mLostCommits;
+    mWasSaved.reset();
     for (Saved& each : saved) {
+      each.commit = mLostCommits;
       std::pair const place(each.table->GetTableKey(), each.row.GetValue());
       mInDoubt.insert_or_assign(place, std::move(each));
     }
@@ -144,14 +158,17 @@ void DBExternalChanges::GiveUp() {
 }
 
 DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& change, bool overwrites) {
-  Saved saved{&table, change.row, !change.after};
+  Saved saved{&table, change.row, !change.after, !change.before};
   if (table.HasRepeatedKey()) return kErrorNoRowKey;
   bool isSaved = false;
-  DBError error = FindInDoubt(table, change, overwrites, saved, isSaved);
+  DBError error = mSaved.empty() && !mWasSaved ? AskWhetherSaved() : DBError();
+  if (error == 0) error = FindInDoubt(table, change, overwrites, saved, isSaved);
   if (error != 0) return error;
   constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
-  if (change.after && mSaved.size() < kMostKept)
+  if (change.after && mSaved.size() < kMostKept) {
     saved.made = std::make_shared<WrittenValues>(table.GetColumns(), *change.after);
+    if (change.before) saved.before = std::make_shared<WrittenValues>(table.GetColumns(), *change.before);
+  }
   if (isSaved) {
     mSaved.push_back(std::move(saved));
     return 0;
@@ -302,13 +319,7 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
     // A trigger may have given it another key, as that was another row's. Others have seen that one before, but in a table without
     // transactions they see each at once. To ask for these takes longer.
     unistring const isThisRow = dialect.GetRowCondition(key, found);
-    unistring const hasTransactions =
-        u" AND NOT EXISTS (SELECT * FROM information_schema.tables JOIN "
-        u"information_schema.engines USING (engine) WHERE transactions='NO' "
-        u"AND table_schema=" +
-        dialect.QuoteText(table.GetCatalog(), 0) + u" AND table_name=" +
-        dialect.QuoteText(table.GetTableName(), 0) + u")";
-    if (IsSeenByOthers(table, isThisRow) && IsSeenByOthers(table, isThisRow + hasTransactions)) return 0;
+    if (IsSeenByOthers(table, isThisRow) && HasTransactions(table)) return 0;
   }
   saved.key = found;
   return 0;
@@ -459,6 +470,43 @@ bool DBExternalChanges::IsAsMade(DBExternalTable& table, HBSerialKey<9> const& r
   return HasWritten(table, {row, nullptr, &made, {}});
 }
 
+// In MySQL some tables have none, and save each row at once.
+bool DBExternalChanges::HasTransactions(DBExternalTable const& table) const {
+  DBSQLDialect const& dialect = mSource.GetDialect();
+  if (!dialect.IsMySQL()) return true;
+  ODBCQuery query(mSource.GetConnection());
+  DBError const error = query.ExecuteDirect(
+      u"SELECT 1 FROM information_schema.tables JOIN information_schema.engines USING (engine) WHERE "
+      u"transactions='NO' AND table_schema=" +
+      dialect.QuoteText(table.GetCatalog(), 0) + u" AND table_name=" +
+      dialect.QuoteText(table.GetTableName(), 0));
+  return error == 0 && !query.NextRow();
+}
+
+// A source saves what it was given in one transaction as a whole, or nothing of it. New rows tell which: others change old ones meanwhile, and
+// these look then as if they had never been written, or as if they had.
+DBError DBExternalChanges::AskWhetherSaved() {
+  constexpr int kMostMissing = 3;  // somebody may have deleted one
+  int missing = 0;
+  for (auto const& [place, each] : mInDoubt) {
+    DBExternalTable* table = nullptr;
+    if (each.commit != mLostCommits || !each.isNew || !each.key || !each.made ||
+        mSource.FindTable(place.first, table) != 0 || !HasTransactions(*table))
+      continue;
+    // The source may still be about to save it. So this waits for whoever has the row.
+    DBError error = mQuery->ExecuteDirect(GetLockingSelect(
+        *table, table->GetColumns(), mSource.GetDialect().GetRowCondition(table->GetKey(), *each.key)));
+    if (error != 0) return error;
+    bool const isThere = mQuery->NextRow();
+    error = mQuery->GetFetchError();
+    if (error != 0) return error;
+    if (isThere && !IsAsMade(*table, each.row, *each.made)) continue;  // nor does it tell whose it is
+    mWasSaved = isThere;
+    if (isThere || ++missing == kMostMissing) break;
+  }
+  return 0;
+}
+
 // Whether the source has saved a row that was written before it was lost. A new one, written again, would be there twice.
 DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites,
                                        Saved& saved, bool& isSaved) {
@@ -468,7 +516,11 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   if (saved.isDeleted && !table.GetKeyOf(change.row, key.emplace())) key.reset();
   // Where the source has made the key of a new one, only its user can see whether it is there.
   if (!key) return change.before || overwrites ? DBError() : DBError(kErrorChangedMeanwhile);
-  // The source may still be about to save it. So this waits for whoever has the row.
+  bool const isChange = change.before && change.after;
+  // Its user has read it anew since, and given up what he had entered.
+  if (isChange && known->second.before && !HasSame(table, *known->second.before, *change.before)) return 0;
+  bool const isKnown = isChange && mWasSaved && known->second.commit == mLostCommits;
+  if (isKnown && !*mWasSaved) return 0;
   DBError error = mQuery->ExecuteDirect(GetLockingSelect(
       table, table.GetColumns(), mSource.GetDialect().GetRowCondition(table.GetKey(), *key)));
   if (error != 0) return error;
@@ -478,9 +530,12 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   DBRecordValues const* const made = known->second.made.get();
   bool const isMade =
       isThere && made && (change.before ? !IsChanged(table, *made) : IsAsMade(table, change.row, *made));
-  isSaved = !isMade && (saved.isDeleted ? !isThere : isThere && HasWritten(table, change));
+  isSaved = !isMade && (saved.isDeleted ? !isThere
+                        : isKnown       ? isThere && made && HasSame(table, *made, *change.after)
+                                        : isThere && HasWritten(table, change));
   if (isSaved || isMade) saved.key = known->second.key;
-  return 0;
+  // Both he and others have gone on with it.
+  return isKnown && !isSaved && !isMade && !overwrites ? kErrorChangedMeanwhile : 0;
 }
 
 // One that is there as it was written last. Its user may have gone on with it since.

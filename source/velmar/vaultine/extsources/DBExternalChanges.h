@@ -51,8 +51,11 @@ private:
     DBExternalTable* table;
     HBSerialKey<9> row;
     bool isDeleted;
-    std::optional<DBRowKeyValues> key = {};        // none: nobody can tell which one it is
-    std::shared_ptr<DBRecordValues const> made{};  // what it was given
+    bool isNew;
+    std::optional<DBRowKeyValues> key = {};          // none: nobody can tell which one it is
+    std::shared_ptr<DBRecordValues const> before{};  // what it had when it was read
+    std::shared_ptr<DBRecordValues const> made{};    // what it was given
+    unsigned commit = 0;                             // in which of those that were lost
   };
   DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement);
   DBError Run(Statement const& statement);
@@ -71,6 +74,8 @@ private:
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
   bool IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row, DBRecordValues const& made);
+  bool HasTransactions(DBExternalTable const& table) const;
+  DBError AskWhetherSaved();
   DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites, Saved& saved,
                       bool& isSaved);
   DBError UpdateMade(DBExternalTable& table, DBRecordChange const& change, Saved& saved);
@@ -84,9 +89,11 @@ private:
   std::unique_ptr<QNODBC::ODBCQuery> mQuery;  // goes before its connection
   std::vector<Saved> mSaved;
   std::map<std::pair<HBSerialKey<5>, std::uint64_t>, Saved> mInDoubt;  // written last, and perhaps saved
-  bool mHasOtherTexts = false;                                         // than plain ones
-  bool mHasDeleted = false;                                            // what may have taken other rows along
-  bool mIsLost = false;                                                // until the end of the transaction
+  unsigned mLostCommits = 0;
+  std::optional<bool> mWasSaved;  // the last of them, if anybody can tell
+  bool mHasOtherTexts = false;    // than plain ones
+  bool mHasDeleted = false;       // what may have taken other rows along
+  bool mIsLost = false;           // until the end of the transaction
 };
 
 }  // namespace Velmar

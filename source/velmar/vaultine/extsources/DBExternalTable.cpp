@@ -120,11 +120,10 @@ bool DBExternalTable::AddColumn(unistring const& name, std::vector<DBSQLColumn>&
 // A step that fails leaves the next one to be tried; only a lost connection says nothing about the table.
 DBError DBExternalTable::FindKey(DBFieldCatalog& fields, bool validatesKey) {
   DBError error = FindPrimaryKey();
-  if (mKeyKind == kNoKey && error != kErrorConnectionLost && !mSource.GetDialect().IsMySQL())
-    error = FindSpecialColumns();
-  if (mKeyKind == kNoKey && error != kErrorConnectionLost) error = FindUniqueIndex();
-  if (mKeyKind == kNoKey && error != kErrorConnectionLost) error = FindDesignatedKey(fields, validatesKey);
-  return error == kErrorConnectionLost ? error : DBError();
+  if (mKeyKind == kNoKey && !IsLost(error) && !mSource.GetDialect().IsMySQL()) error = FindSpecialColumns();
+  if (mKeyKind == kNoKey && !IsLost(error)) error = FindUniqueIndex();
+  if (mKeyKind == kNoKey && !IsLost(error)) error = FindDesignatedKey(fields, validatesKey);
+  return IsLost(error) ? error : DBError();
 }
 
 DBError DBExternalTable::FindPrimaryKey() {

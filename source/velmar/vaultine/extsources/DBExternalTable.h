@@ -39,6 +39,10 @@ public:
   DBError Describe(DBTable const& table, DBFieldCatalog& fields, bool validatesKey);
   void MatchFields(DBFieldCatalog& fields);  // once they show the columns
   DBError GetStatus() const;
+  // Says nothing about the table. A guest asks the source through his host, who may be lost, too.
+  static bool IsLost(DBError const& error) noexcept {
+    return error == kErrorConnectionLost || error == kErrorHostLost;
+  }
   HBSerialKey<5> const& GetTableKey() const noexcept { return mTable; }  // in the file
   KeyKind GetKeyKind() const noexcept { return mKeyKind; }
   QNODBC::ODBCQuery const& GetDescription() const noexcept {

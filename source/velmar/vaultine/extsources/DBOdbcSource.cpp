@@ -133,7 +133,7 @@ DBError DBOdbcSource::FindTable(HBSerialKey<5> const& table, DBExternalTable*& f
   std::uint32_t const version = GetFileUser().GetMainFile()->GetSchemaVersion() & ~1u;
   auto known = mTables.find(table);
   bool const isCurrent = known != mTables.end() && known->second->schemaVersion == version &&
-                         known->second->GetStatus() != kErrorConnectionLost;
+                         !DBExternalTable::IsLost(known->second->GetStatus());
   if (!isCurrent) {
     DBTable member(GetFileUser().GetTableCatalog(), table);
     if (!member.Exists() || !(member.GetFileRefKey() == GetFileRefKey())) return kErrorNoTable;

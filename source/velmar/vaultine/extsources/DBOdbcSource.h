@@ -19,6 +19,7 @@ public:
   QNODBC::ODBCConnection& GetConnection() const;
   DBSQLDialect const& GetDialect() const noexcept { return mDialect; }
   DBAuthenticationInfo GetCredentials() const;  // for a connection
+  DBError FindTable(HBSerialKey<5> const& table, DBExternalTable*& found);
 
   DBError DropVanishedRows(HBSerialKey<5> const& table) override;
   DBError Find(HBSerialKey<5> const& table, std::vector<DBFinder*>& finders,
@@ -59,7 +60,6 @@ protected:
 
 private:
   enum class Numbers { kAsKnown, kAll };  // that the file gives to the table's rows
-  DBError FindTable(HBSerialKey<5> const& table, DBExternalTable*& found);
   template <typename Request>
   DBError AskTable(HBSerialKey<5> const& table, Request const& request);
   template <typename Request>

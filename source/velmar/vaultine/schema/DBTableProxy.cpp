@@ -47,7 +47,8 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
       mShownList(std::make_unique<DBRidListView>(
           [this]() -> DBAbstractRidList& { return GetMasterRecList(); },
           [none = std::make_shared<DBRidList>()]() -> DBAbstractRidList& { return *none; })) {
-  if (IsBaseTableKey(mTable) && mFileUser.HasFile()) {
+  // Also while somebody brings a lost host back, whose user isn't logged in yet.
+  if (IsBaseTableKey(mTable) && mFileUser.GetMainFile()) {
     HBSerialKey<5> const reference = DBTable(mFileUser.GetTableCatalog(), mTable).GetFileRefKey();
     if (!(reference == KLocalToFile)) mSource = mFileUser.GetForeignDataSource(reference, true);
   }
