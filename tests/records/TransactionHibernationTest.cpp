@@ -1040,7 +1040,7 @@ TEST_F(TransactionHibernationTest, KeepsWhatADiskHasNotStored) {
   ExpectAllWithoutDisk();
 }
 
-// She was not put to sleep after all, and her process ended later. The commit may have entered more than she had.
+// She was not put to sleep after all, has gone on with it, and her process ended later. The commit may have entered more than she had.
 TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
   for (bool const isNumbered : {false, true}) {
     SCOPED_TRACE(isNumbered);
@@ -1059,6 +1059,7 @@ TEST_F(TransactionHibernationTest, CommitsNothingTwice) {
       ASSERT_EQ(Put(made, window.work, u"Customer", u"Emil"), 0);
       ASSERT_EQ(PutPicture(made, window.work, u"Secure", picture), 0);
       ASSERT_EQ(window.SaveForHibernation(), 0);
+      ASSERT_EQ(Put(made, window.work, u"Quantity", u"7"), 0);
       ASSERT_EQ(window.work.Commit(), 0);
       file.reset();
     }
@@ -1201,15 +1202,15 @@ TEST_F(TransactionHibernationTest, NothingDamagedIsCommitted) {
   for (Directory::Entry const& entry :
        folder.EnumerateContents([](Directory::Entry const& found) { return !found.isFolder; }))
     saved[folder.MakeUniversalPath(entry.name)];
-  ASSERT_EQ(saved.size(), 3u);
+  ASSERT_EQ(saved.size(), 4u);
   for (auto& [path, bytes] : saved) ASSERT_EQ(ReadWholeFile(path, bytes), 0);
   std::mt19937 random(1);
   Orders whole;
   for (int round = 0; round < 60; ++round) {
     for (auto const& [path, original] : saved) {
       std::string bytes = original;
-      if (round > 0 && path.GetExtension() == u"qntmp") {
-        constexpr std::size_t kPage = 4096;
+      constexpr std::size_t kPage = 4096;
+      if (round > 0 && path.GetExtension() == u"qntmp" && bytes.size() >= kPage) {
         std::size_t const at = random() % bytes.size();
         std::size_t const page = random() % (bytes.size() / kPage) * kPage;
         if (round % 3 == 0) {

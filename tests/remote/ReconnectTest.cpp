@@ -17,12 +17,14 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
+#include "vaultine/index/DBIndexes.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/valuelists/DBFieldValues.h"
+#include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
 namespace {
@@ -58,6 +60,26 @@ protected:
     way.emplace(address.GetPort(), "127.0.0.1", port);
     ASSERT_EQ(hers.ReconnectFile(*remote), 0);
   }
+  // He has stored it, or not, and can't say so any more.
+  void CommitWithoutAnswer(DBTransaction& changes, bool isStored) {
+    static BadNetwork* line;
+    static bool stores;
+    struct Cutting final : DBRecordFollower {
+      DBError Check(DBRecordChange const&) override {
+        if (!stores) line->Cut();
+        return stores ? 0 : kErrorReadWrite;
+      }
+      void Follow(DBRecordChange const&) override { line->Cut(); }
+    };
+    line = &*way;
+    stores = isStored;
+    DBRecordFollower::Install(
+        [](DBFileUser& fileUser, HBSerialKey<5> const&, std::uint32_t) -> std::unique_ptr<DBRecordFollower> {
+          return fileUser.IsLocal() ? std::make_unique<Cutting>() : nullptr;
+        });
+    EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    InstallIndexes();
+  }
   void SetPassword(unistring const& name, unistring const& password, bool hasExpired = false) {
     DBUserAccount account(*file, name);
     ASSERT_EQ(account.Open(), 0);
@@ -65,14 +87,20 @@ protected:
     account.SetForceExpire(hasExpired);
     ASSERT_EQ(account.Commit(), 0);
   }
-  // Another copy takes the place of the host's file, and she finds it.
-  void Exchange(std::string const& from, std::string const& to) {
+  void EndHost() {
     remote->GetMainFile()->GetConnection()->Disconnect();
     ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
     ASSERT_EQ(session.CloseFileUser(file), 0);
-    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing);
+  }
+  void ShareAnew() {
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
     ASSERT_EQ(file->SetShareable(true), 0);
+  }
+  // Another copy takes the place of the host's file, and she finds it.
+  void Exchange(std::string const& from, std::string const& to) {
+    ASSERT_NO_FATAL_FAILURE(EndHost());
+    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
     ASSERT_EQ(hers.ReconnectFile(*remote), 0);
   }
   HBSerialKey<5> AddNotes() {
@@ -292,10 +320,33 @@ TEST_F(ReconnectTest, ItsHostGoesOnWhenItsDiskWasFull) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), longName.ToUTF8());
 }
 
-// Long texts, too, are compared whole before hers passes for what the host has stored: somebody may have changed another field.
-TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
+// Of three she and somebody else have each sold one.
+TEST_F(ReconnectTest, TakesNobodyElsesWorkForItsOwn) {
   int const port = way->GetPort();
-  unistring const former(300'000, u'x');
+  unistring left(u"3");
+  for (bool const isSent : {false, true}) {
+    SCOPED_TRACE(isSent);
+    --left[0];
+    DBTransaction changes;
+    DBTransaction others;
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Quantity", left), 0);
+    LoseHost();
+    if (isSent) {
+      EXPECT_EQ(changes.Commit(), kErrorHostLost);
+    }
+    DBRecordCursor same(*file, orders, HBSerialKey<9>(1));
+    ASSERT_TRUE(WaitFor([&] { return Put(same, others, u"Quantity", left) == 0; }));
+    ASSERT_EQ(others.Commit(), 0);
+    way.emplace(address.GetPort(), "127.0.0.1", port);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    EXPECT_EQ(changes.RelockRecords(), 307);
+    changes.Abort();
+  }
+}
+
+// Nor does a host know after a kill what he had stored. Long texts, too, are then compared whole: somebody may have changed another field.
+TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
   unistring const typed(300'000, u'y');
   auto const put = [&](DBFileUser& fileUser, DBTransaction& changes, char16_t const* field,
                        unistring const& text) {
@@ -304,25 +355,86 @@ TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
   };
   for (bool const isStored : {true, false}) {
     SCOPED_TRACE(isStored);
-    DBTransaction before;
-    ASSERT_EQ(put(*file, before, u"Customer", former), 0);
-    ASSERT_EQ(before.Commit(), 0);
+    DBTransaction others;
+    ASSERT_EQ(put(*file, others, u"Customer", unistring(300'000, u'x')), 0);
+    ASSERT_EQ(others.Commit(), 0);
     remote->GetHost()->TakeNews();
     DBTransaction changes;
     ASSERT_EQ(put(*remote, changes, u"Customer", typed), 0);
-    LoseHost();
-    DBTransaction others;
-    ASSERT_TRUE(WaitFor([&] {
-      return put(*file, others, isStored ? u"Customer" : u"Quantity", isStored ? typed : unistring(u"9")) ==
-             0;
-    }));
-    ASSERT_EQ(others.Commit(), 0);
-    way.emplace(address.GetPort(), "127.0.0.1", port);
+    CommitWithoutAnswer(changes, isStored);
+    ASSERT_NO_FATAL_FAILURE(EndHost());
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
+    if (!isStored) {
+      ASSERT_EQ(put(*file, others, u"Quantity", u"9"), 0);
+      ASSERT_EQ(others.Commit(), 0);
+    }
     ASSERT_EQ(hers.ReconnectFile(*remote), 0);
     EXPECT_EQ(changes.RelockRecords(), isStored ? 0 : 307);
     EXPECT_EQ(changes.IsEmpty(), isStored);
     EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Customer"), typed.ToUTF8());
   }
+}
+
+// Somebody else's may be equal, and have got its number from a host who has lost hers.
+TEST_F(ReconnectTest, TakesNoEqualRecordForItsOwn) {
+  std::string const shop = engine.GetPath().StdioPath();
+  Exchange(shop, shop + ".former");
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+  DBRecordCursor sale(*remote, orders);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"2"), 0);
+  ASSERT_EQ(sale.Create(changes), 0);
+  ASSERT_EQ(Put(sale, changes, u"Customer", u"Cleo"), 0);
+  CommitWithoutAnswer(changes, false);
+  ASSERT_NO_FATAL_FAILURE(EndHost());
+  std::filesystem::copy_file(shop + ".former", shop, std::filesystem::copy_options::overwrite_existing);
+  ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  DBTransaction others;
+  DBRecordCursor equal(*file, orders);
+  ASSERT_EQ(equal.Create(others), 0);
+  ASSERT_EQ(Put(equal, others, u"Customer", u"Cleo"), 0);
+  ASSERT_EQ(others.Commit(), 0);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 307);
+  EXPECT_FALSE(changes.IsEmpty());
+  changes.Abort();
+}
+
+// He was killed when he had stored the part of the first one.
+TEST_F(ReconnectTest, FilesOfAHostComeBackOneAfterTheOther) {
+  UniversalPath const copy = engine.GetPath("Second.jkd12");
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  std::filesystem::copy_file(engine.GetPath().StdioPath(), copy.StdioPath());
+  std::shared_ptr<DBFileUser> shared;
+  std::shared_ptr<DBFileUser> second;
+  UniversalPath there;
+  RCNetAddress around(u"127.0.0.1");
+  around.SetPort(static_cast<std::uint16_t>(way->GetPort()));
+  MakePathFromNetAddress(there, around, u"Second");
+  ASSERT_EQ(session.OpenFileUser(shared, copy), 0);
+  ASSERT_EQ(shared->SetShareable(true), 0);
+  ASSERT_EQ(hers.OpenFileUser(second, there), 0);
+  DBTransaction changes;
+  for (auto const& each : {remote, second}) {
+    DBRecordCursor order(*each, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"2"), 0);
+  }
+  CommitWithoutAnswer(changes, true);
+  second->GetMainFile()->GetConnection()->Disconnect();
+  ASSERT_TRUE(WaitFor([&] { return shared->SetShareable(false) == 0; }));
+  ASSERT_EQ(session.CloseFileUser(shared), 0);
+  ASSERT_NO_FATAL_FAILURE(EndHost());
+  ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  ASSERT_EQ(session.OpenFileUser(shared, copy), 0);
+  ASSERT_EQ(shared->SetShareable(true), 0);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), kErrorHostLost);
+  ASSERT_EQ(hers.ReconnectFile(*second), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  for (auto const& each : {file, shared})
+    EXPECT_EQ(Get(DBRecordCursor(*each, orders, HBSerialKey<9>(1)), u"Quantity"), "2");
+  ASSERT_EQ(hers.CloseFileUser(second), 0);
 }
 
 // A kill has taken the host's last records, or an older copy of the file was put back. Their numbers are given to new ones.
@@ -393,12 +505,9 @@ TEST_F(ReconnectTest, NewRecordsOfAllKeepTheirPlacesAtTheNextHost) {
     ASSERT_EQ(hisNew.Create(second), 0);
     ASSERT_EQ(Put(hisNew, second, u"Customer", u"Dora"), 0);
     if (!isBackup) keep();
-    remote->GetMainFile()->GetConnection()->Disconnect();
-    ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
-    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_NO_FATAL_FAILURE(EndHost());
     std::filesystem::copy_file(shop + ".left", shop, std::filesystem::copy_options::overwrite_existing);
-    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
     if (!isBackup) AddOrder(u"Emil", u"1", u"1");
     ASSERT_EQ(his.ReconnectFile(*other), 0);
     EXPECT_EQ(second.RelockRecords(), 0);
@@ -1327,7 +1436,7 @@ TEST_F(LaptopTest, HearsOfACommitWhileItsHostHasHerFormerLogin) {
   ASSERT_EQ(logins.size(), 1u);
   std::shared_ptr<DBFileUser> again;
   ASSERT_EQ(hers.OpenFileUser(again, path), 0);
-  EXPECT_EQ(AskForCommit(*again, logins[0]->GetGivenRows().GetCommit()), kErrorNotUnique);
+  EXPECT_EQ(AskForCommit(*again, logins[0]->GetGivenRows().GetCommits().back()), kErrorNotUnique);
 }
 
 // A copy of the file is open, too. Its records must not go there.

@@ -203,11 +203,15 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
   for (auto const& [file, source, hasChanges] : places) {
     if (refusal.error != 0 && !isBegun) break;
     bool const isAtHost = !source && file->fileUser->IsRemote();
-    auto const finish = [this, &source = source] { return source->FinishTransaction(mId, false); };
-    DBError const error = source && hasChanges ? mMemory->permits.Spend(*source, mId, finish)
-                          : source             ? finish()
-                          : isAtHost           ? StoreAtHost(*file, terms)
-                                               : Store(*file);
+    auto const store = [&, &file = file, &source = source] {
+      return source     ? source->FinishTransaction(mId, false)
+             : isAtHost ? StoreAtHost(*file, terms)
+                        : Store(*file);
+    };
+    auto const mayHaveStored = [this, &file = file, &source = source] {
+      return source ? source->MayHaveSaved(mId) : file->mayBeStored;
+    };
+    DBError const error = hasChanges ? mMemory->permits.Spend(store, mayHaveStored) : store();
     // Nor are they a reason to tell of a failure when all changes are stored: nothing is missing there.
     if (error == 0 || (isBegun && !hasChanges)) {
       isBegun = file->NoteStored(source.get()) || isBegun;
@@ -396,7 +400,8 @@ DBError DBTransaction::SourceWriter::Send(Table const& table, DBRecordChange con
                                (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
                                    (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
   };
-  return mTerms.dropFailed ? mTransaction.mMemory->permits.Spend(*source, mTransaction.mId, write) : write();
+  if (!mTerms.dropFailed) return write();
+  return mTransaction.mMemory->permits.Spend(write, [&] { return source->MayHaveSaved(mTransaction.mId); });
 }
 
 // Records of which each stands for itself are saved there at once, and no longer held here. The handler hears why one is refused,

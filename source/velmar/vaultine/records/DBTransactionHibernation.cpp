@@ -41,8 +41,8 @@ namespace Velmar {
 
 // What is left of a transaction when its session gives up its process. The stream has the number of its records, 8 bytes, and if there
 // are any, a key and the number of the transaction, 4 bytes. Below [F3 05 key] of the temporary file is FE when an import has entered what
-// others leave to the commit, and FD the name of a permit when there are new ones for external databases. DC is there when more has been
-// done than its user may, with a digest of all, 32 bytes, for which one has to know his key. Each file has a number there, and below:
+// others leave to the commit, and FD the name of a permit when there are new ones. DC is there when more has been done than its user may,
+// with a digest of all, 32 bytes, for which one has to know his key. Each file has a number there, and below:
 //   10  its path     FE  when it was created, 4 bytes     FD  its incarnation, 8 bytes     03  who has its locks, as others are told
 //   FF  when its host was lost before he could answer a commit: the number of that one, 8 bytes, or 0 when more has been changed since
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
@@ -389,7 +389,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   bool needsPermit = false;
   ForEachHeld([&](DBTableProxy& table, DBHeldRow const& held) {
     count += isSaved(table, held);
-    needsPermit = needsPermit || (table.IsForeignTable() && held.state == kNew);
+    needsPermit = needsPermit || held.state == kNew;
   });
   // One that is missing: sleep makes nothing good that others have changed, and only this process can ask a lost source what it has saved.
   if (mIsInvalid || std::any_of(mFiles.begin(), mFiles.end(), isInDoubt)) ++count;
@@ -567,7 +567,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
     former.hadMoreRights = hadMoreRights;
     std::uint64_t commit = 0;
     saved.GetSwapped(KEnd, commit);
-    bool const isStored = user->IsRemote() && WasStoredAtHost(*user, mLockId, commit);
+    bool const isStored = user->IsRemote() && WasStoredAtHost(*user, mLockId, commit) == true;
     if (isStored && !IsSafeAtHost(*user, mLockId))
       error.Set(user->HasFile() ? kErrorDiskFull : kErrorHostLost);  // another attempt asks again
     for (HBKey<255> table; tables.GetNext(table) != HBPosition::kNoNode;) {
@@ -605,6 +605,8 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
             LeadSerialNumbers(field, next, false);
         });
         RestoreGaps(fileUser.GetSession(), restored.gaps, saved, cursor.GetTableProxy());
+        // A host that has begun anew may not know which numbers are taken.
+        if (user->IsRemote() && !former.isOfThisOpening) KeepSerialNumbers(cursor.GetTableProxy(), restored);
         for (DBHeldRow const& row : restored) {
           if (row.state != kDeleted) restored.FillGaps(HBSerialKey<9>(row.row));
         }
@@ -674,10 +676,8 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     cursor.GetTableProxy().ExtendRecordSets(cursor.GetRowKey());
   }
   error.Set(RestoreValues(cursor, held, record));
-  // Its session may have gone on after all, and committed it. Or an older copy of the file has given its numbers to others.
-  if (held.row != own && !held.IsEmpty() &&
-      (static_cast<Table&>(held.rows).IsInPlace(held, own) || HasNumberOfAnother(cursor)))
-    error.Set(kErrorLocksLost);
+  // An older copy of the file may have given its numbers to others.
+  if (held.row != own && !held.IsEmpty() && HasNumberOfAnother(cursor)) error.Set(kErrorLocksLost);
 }
 
 // Fields may have got other definitions. What was entered is changed like what records have; where that is lost, or has no place any

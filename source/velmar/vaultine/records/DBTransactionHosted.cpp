@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <set>
 
 #include "DBCalcFormula.h"
@@ -256,25 +257,13 @@ bool DBTransaction::File::IsInPlace() const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     for (DBHeldRow const& row : table) {
-      if (row.state != kNotHeld && !table.IsInPlace(row, row.row)) return false;
+      if (row.state != kNotHeld && !table.IsInPlace(row)) return false;
     }
   }
   return true;
 }
 
-// With each commit of a record, and what follows from that.
-static std::set<HBSerialKey<5>> FindEnteredFields(DBTableProxy& table) {
-  std::set<HBSerialKey<5>> entered;
-  HBPosition list;
-  HBKey<255> place;
-  DBDepend::DBTriggerRec trigger;
-  for (bool more = table.GetFieldCatalog().GetDependencyListPos(list, KModification);
-       more && trigger.ReadNext(list, place);)
-    entered.insert(trigger.field);
-  return entered;
-}
-
-bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number) const {
+bool DBTransaction::Table::IsInPlace(DBHeldRow const& row) const {
   if (row.state == kDeleted) return GetVersion(*proxy, row.row) == 0;
   HBKey<15> items;
   items.Concat(proxy->GetTableKey(), KItems);
@@ -285,22 +274,16 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row, std::uint64_t number)
   record.PutAnchor(wanted, HBSerialKey<9>(row.row));
   PutWhole(record, stored, row, SIZE_MAX);
   if (proxy->GetFileUser().IsRemote()) RenewPictures(*proxy, record, row);
-  // One that was saved before its commit lacks what that has entered.
-  std::set<HBSerialKey<5>> const entered =
-      number != row.row ? FindEnteredFields(*proxy) : std::set<HBSerialKey<5>>();
-  IsLeftOut isOfOthers;
-  if (row.lacksFunctions || !entered.empty()) {
-    isOfOthers = [&](HBAbstractKey const& value) {
+  IsLeftOut isOfHost;  // see PutUncalculated
+  if (row.lacksFunctions) {
+    isOfHost = [this](HBAbstractKey const& value) {
       HBSerialKey<5> field;
       DBFieldSpec::StripRepetition(value, field);
-      if (!(value < KModCount)) return false;
-      return entered.contains(field) ||
-             (row.lacksFunctions &&  // see PutUncalculated
-              DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation);
+      return value < KModCount &&
+             DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation;
     };
   }
-  return GetVersion(wanted, row.row, SIZE_MAX, isOfOthers) ==
-         GetVersion(stored, number, SIZE_MAX, isOfOthers);
+  return GetVersion(wanted, row.row, SIZE_MAX, isOfHost) == GetVersion(stored, row.row, SIZE_MAX, isOfHost);
 }
 
 std::uint64_t DBTransaction::GetLockedVersion(DBTableProxy& table, std::uint64_t row) const {
@@ -344,8 +327,7 @@ void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTak
   for (skipped += isTaken; skipped > 0 && take(next, RCSerialize::kAdvance);) --skipped;
 }
 
-// Of the last new record: those before it have lower ones.
-static void KeepSerialNumbers(DBTableProxy& table, DBHeldRows const& held) {
+void KeepSerialNumbers(DBTableProxy& table, DBHeldRows const& held) {
   DBHeldRow const* last = nullptr;
   for (DBHeldRow const& row : held) {
     if (row.state == DBTransaction::kNew) last = &row;
@@ -482,18 +464,24 @@ bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction) {
   return fileUser.GetHost()->Commit(fileUser, transaction, nothing, nothing, true) == 0;
 }
 
-bool WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t transaction, std::uint64_t commit) {
+std::optional<bool> WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t transaction,
+                                    std::uint64_t commit) {
   if (commit == 0) return false;
   HBTempPosition const records(fileUser.GetTempFile());
   HBTempPosition held(fileUser.GetTempFile());
   held.PutSwapped(KEnd, commit);
-  return fileUser.GetHost()->Commit(fileUser, transaction, records, held, true) == kErrorNotUnique;
+  held.Put(KStatus, nullptr, 0);
+  DBError const answer = fileUser.GetHost()->Commit(fileUser, transaction, records, held, true);
+  if (answer != kErrorNotUnique && answer != kErrorMissing)
+    return std::nullopt;  // he is an older one, or lost
+  return answer == kErrorNotUnique;
 }
 
 // What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
 // was told until then. A host that is lost again meanwhile says nothing about them, also when another session has found him by now. One
 // that was lost while it answered a commit may have stored its part. That is held no longer, whatever others refuse, or have made of it:
-// its user would enter it again.
+// its user would enter it again. One who has begun anew since doesn't know, and the records are compared. Never else: of two who each sell
+// one of three, one would be taken for the other.
 DBError DBTransaction::RelockRecords() {
   DBError error;
   std::vector<File*> stored;
@@ -507,16 +495,19 @@ DBError DBTransaction::RelockRecords() {
       if (use.fileUser.lock().get() == &fileUser)
         use.nextRow = use.endOfRows;  // his former login had the rest
     }
-    bool const wasStored = WasStoredAtHost(fileUser, mLockId, file->GetCommitInDoubt());
+    std::uint64_t const commit = file->GetCommitInDoubt();
+    std::optional<bool> const answer = WasStoredAtHost(fileUser, mLockId, commit);
+    bool const wasStored = answer.value_or(false);
+    bool const isInDoubt =
+        commit != 0 && (!answer || file->opening != fileUser.GetMainFile()->GetIncarnationID());
     DBError refusal = error != 0 || wasStored ? error : LockAgainAtHost(*file);
     if (refusal == kErrorCancelled) {
       file->hostLogin = 0;  // nothing was compared: no commit may pass before another attempt
       return refusal;
     }
     if (refusal != kErrorHostLost) fileUser.GetHost()->TakeNews();
-    if (refusal == 0) file->opening = fileUser.GetMainFile()->GetIncarnationID();
     bool const mayBeStored = refusal != 0 ? file->HasChanges(nullptr) : file->HasChangedAtHost(*this);
-    bool const isStored = wasStored || (mayBeStored && file->IsInPlace());
+    bool const isStored = wasStored || (isInDoubt && mayBeStored && file->IsInPlace());
     bool const isLost = user.IsLost() || user.HasLostLocks(fileUser) || !fileUser.HasFile();
     if (refusal == kErrorHostLost || isLost) return kErrorHostLost;
     if (isStored && !IsSafeAtHost(fileUser, mLockId)) {
@@ -528,12 +519,14 @@ DBError DBTransaction::RelockRecords() {
       file->hostLogin = 0;  // as long as another host is lost no commit may store it again
     } else {
       file->mayBeStored = false;
+      file->opening = fileUser.GetMainFile()->GetIncarnationID();
       if (mayBeStored) refusal.Set(kErrorLocksLost);
       error.Set(refusal);
     }
   }
   for (File* const file : stored) {
     file->mayBeStored = false;
+    file->opening = file->fileUser->GetMainFile()->GetIncarnationID();
     file->hostLogin = file->fileUser->GetHostLogin();
     file->WriteOwnTables();
     file->NoteStored(nullptr);

@@ -44,6 +44,8 @@ std::uint64_t GetFormulasVersion(DBTableProxy& table);
 // An older copy may have taken the place of a file, or a kill its last changes: it would give the serial numbers of new records to others
 // once more. So this one is the next, or taken; unless it was given out already.
 void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTaken);
+void KeepSerialNumbers(DBTableProxy& table,
+                       DBHeldRows const& held);  // of the last new record: those before it have lower ones
 
 template <class Visit>
 void ForEachSerialField(DBTableProxy& table, Visit&& visit) {
@@ -240,8 +242,8 @@ struct DBTransaction::Table : DBHeldRows {
 
   void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row, std::size_t most) const;
   void PutUncalculated(HBPosition& held, DBHeldRow const& row) const;
-  // Whether the file has it as it is to be, under this number.
-  bool IsInPlace(DBHeldRow const& row, std::uint64_t number) const;
+  // Whether the file has it as it is to be.
+  bool IsInPlace(DBHeldRow const& row) const;
 
   // Tells the follower of all its records: before and after the commit.
   template <class Tell>
@@ -274,18 +276,18 @@ struct DBTransaction::Table : DBHeldRows {
   }
 };
 
-// A session that was saved may go on after all, and another process later with what it has saved. Then files tell whether they have its new
-// records already, and external databases don't. So a saving that has some for these leaves a permit to commit them.
+// A session that was saved may go on after all, and another process later with what it has saved. Its new records could then come twice, since
+// nobody knows them again that has been changed before their commit. So a saving that has some leaves a permit to commit them.
 class CommitPermits {
 public:
   DBError Add(unistring& name);
   static bool IsValid(unistring const& name);
-  // Before a database saves anything they go, also when the process is killed amid that. They come back where it has refused all.
-  template <class Save>
-  DBError Spend(DBDataSource& source, std::uint32_t transaction, Save const& save) {
+  // Before anything is stored they go, also when the process is killed amid that. They come back where all was refused.
+  template <class Save, class Question>
+  DBError Spend(Save const& save, Question const& mayHaveSaved) {
     Set(false);
     DBError const error = save();
-    if (error == 0 || source.MayHaveSaved(transaction)) {
+    if (error == 0 || mayHaveSaved()) {
       mNames.clear();
     } else {
       Set(true);
@@ -440,8 +442,9 @@ struct DBTransaction::File {
 };
 
 // Whether a host knows that he has stored the commit with this number, which he couldn't answer. Others may have changed the records
-// since, and nobody could tell by them.
-bool WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t transaction, std::uint64_t commit);
+// since, and nobody could tell by them. None: he can't say.
+std::optional<bool> WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t transaction,
+                                    std::uint64_t commit);
 // A host whose disk was full has stored records that a kill would still take from him.
 bool IsSafeAtHost(DBFileUser const& fileUser, std::uint32_t transaction);
 

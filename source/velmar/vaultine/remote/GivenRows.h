@@ -1,8 +1,8 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
+#include <deque>
 #include <mutex>
 #include <vector>
 
@@ -48,13 +48,20 @@ public:
     std::lock_guard const lock(mMutex);
     mRanges.clear();
   }
-  void NoteBegun(std::uint64_t commit) noexcept { mBegun = commit; }
-  bool HasBegun(std::uint64_t commit) const noexcept { return mBegun == commit; }  // last; it may have ended
+  // Several of his threads may commit at once.
+  void NoteBegun(std::uint64_t commit) {
+    std::lock_guard const lock(mMutex);
+    Remember(mBegun, commit);
+  }
+  bool HasBegun(std::uint64_t commit) const {  // lately; it may have ended
+    std::lock_guard const lock(mMutex);
+    return std::find(mBegun.begin(), mBegun.end(), commit) != mBegun.end();
+  }
   // The transaction has been committed, and its login may not have heard of it yet. The commit has a number of its own, or 0: that of an
   // older guest, or of one who had nothing to store.
   void NoteStored(std::uint32_t transaction, std::uint64_t commit) {
     std::lock_guard const lock(mMutex);
-    if (commit != 0) mCommit = commit;
+    if (commit != 0) Remember(mCommits, commit);
     auto const stored = std::stable_partition(
         mRanges.begin(), mRanges.end(), [&](Range const& range) { return range.transaction != transaction; });
     mStored.assign(stored, mRanges.end());
@@ -68,14 +75,28 @@ public:
     std::lock_guard const lock(mMutex);
     return mStored;
   }
-  std::uint64_t GetCommit() const noexcept { return mCommit; }  // last
+  bool HasStored(std::uint64_t commit) const {
+    std::lock_guard const lock(mMutex);
+    return std::find(mCommits.begin(), mCommits.end(), commit) != mCommits.end();
+  }
+  std::deque<std::uint64_t> GetCommits() const {  // the last ones
+    std::lock_guard const lock(mMutex);
+    return mCommits;
+  }
 
 private:
+  static void Remember(std::deque<std::uint64_t>& commits, std::uint64_t commit) {
+    constexpr std::size_t kMost =
+        1000;  // others go on while one line is silent, which shows after a minute and a half
+    commits.push_back(commit);
+    if (commits.size() > kMost) commits.pop_front();
+  }
+
   mutable std::mutex mMutex;
   std::vector<Range> mRanges;
   std::vector<Range> mStored;
-  std::atomic<std::uint64_t> mBegun = 0;
-  std::atomic<std::uint64_t> mCommit = 0;
+  std::deque<std::uint64_t> mBegun;
+  std::deque<std::uint64_t> mCommits;
 };
 
 }  // namespace Velmar

@@ -238,13 +238,13 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
         mCreatedByLost.emplace_back(id.file, rows);
       for (GivenRows::Range const& rows : guest->GetGivenRows().GetAll())
         mGivenToLost.push_back({id.file, account, rows});
-      if (std::uint64_t const commit = guest->GetGivenRows().GetCommit(); commit != 0)
+      for (std::uint64_t const commit : guest->GetGivenRows().GetCommits())
         mStoredForLost.emplace_back(id.file, commit);
     }
     leaving->guest.reset();
     while (mCreatedByLost.size() > kMostRemembered) mCreatedByLost.pop_front();
     while (mGivenToLost.size() > kMostRemembered) mGivenToLost.pop_front();
-    while (mStoredForLost.size() > kMostRemembered) mStoredForLost.pop_front();
+    while (mStoredForLost.size() > 100 * kMostRemembered) mStoredForLost.pop_front();
   }
   std::unique_ptr<EngineEventMsg> news;
   if (isLast) {
@@ -393,7 +393,7 @@ bool GuestIndex::WasStoredForLost(NetGuestId const& id, std::uint64_t commit) co
              mStoredForLost.end() ||
          std::any_of(mGuests.begin(), mGuests.end(), [&](auto const& each) {
            return each.first.file == id.file && each.first != id &&
-                  each.second->GetGivenRows().GetCommit() == commit;
+                  each.second->GetGivenRows().HasStored(commit);
          });
 }
 

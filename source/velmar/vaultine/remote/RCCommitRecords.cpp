@@ -523,6 +523,7 @@ void RCCommitRecords::PerformOperation() {
   bool isInDoubt = false;
   std::uint64_t commit = 0;  // older guests have no number for it
   HBPosition(*held).GetSwapped(KEnd, commit);
+  bool const onlyAsks = HBPosition(*held).NodeExists(KStatus);  // whether that one was stored
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   if (guest && commit != 0 && host && host->GetIndex().WasStoredForLost(guest->GetId(), commit)) {
     mRefused.code = kErrorNotUnique;
@@ -565,6 +566,7 @@ void RCCommitRecords::PerformOperation() {
     guest->GetConnection().Disconnect();
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
+    if (onlyAsks) mRefused.code = kErrorMissing;  // not by this host since he has the file open
     NetGuestId const& id = guest->GetId();
     return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
                                               false);
