@@ -7,6 +7,7 @@
 #include "../guests/NotForGuests.h"
 #include "DBPrivileges.h"
 #include "DBTableAlias.h"
+#include "WhileRecordsChange.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/values/DBRecordValues.h"
@@ -867,6 +868,55 @@ TEST_F(TransactionHibernationTest, WaitsForRoomOnTheDisk) {
     hers.reset();
     ASSERT_EQ(window.CloseAllFileUsers(), 0);
   }
+}
+
+// Nor because somebody's change of the fields is being written into all records just then.
+TEST_F(TransactionHibernationTest, WaitsForAChangeOfFields) {
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } impatience;
+  AddFields({{u"Memo", kDataText}});
+  {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+    ASSERT_EQ(Put(order, transaction, u"Memo", u"12"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  Window window;
+  bool hasTried = false;
+  {
+    WhileRecordsChange const amid([&] {
+      hasTried = true;
+      Thread::CurrentThread()->SetTaskHandler(&impatience);
+      EXPECT_EQ(window.RestoreFromHibernation(), kErrorCancelled);
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+    });
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField memo(fields, fields.GetKeyByName(u"Memo"));
+    ASSERT_EQ(memo.Open(), 0);
+    memo.SetDataType(kDataContainer);
+    ASSERT_EQ(memo.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_TRUE(hasTried);
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  hers.reset();
 }
 
 // A backup has taken the place of the file, and somebody has added a field there, which has got the same number.

@@ -616,7 +616,8 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   if (isCommitted) error.Set(kErrorLocksLost);  // its session has gone on after all
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
-  bool const mayTryAgain = error == kErrorDiskFull || error == kErrorCancelled;
+  bool const mayTryAgain = error == kErrorDiskFull || error == kErrorCancelled || error == kErrorTableInUse ||
+                           error == kErrorSchemaInUse;
   if (mayTryAgain && fileUser.GetSession().PostponeRestoring(error)) {
     Abort();
     return error;
@@ -645,7 +646,8 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   std::uint16_t const flags = cursor.GetAccessFlags();
   if (record.NodeExists(KFlags)) cursor.SetAccessFlags(flags | DBCursor::kIgnorePrivileges);
   if (state == kNew) {
-    error.Set(TakeRowNumber(cursor, former));
+    auto const take = [&] { return TakeRowNumber(cursor, former); };
+    error.Set(error == 0 ? LockPatiently(cursor.GetRecordFileUser(), former.name, take) : take());
     // Others may have changed it since, or deleted it.
     if (former.mayHaveStored && cursor.GetRowKey().GetValue() != own) error.Set(kErrorLocksLost);
   } else if (error == 0) {
@@ -783,7 +785,7 @@ unistring DBTransaction::GetHolderName(DBFileUser const& fileUser) {
 }
 
 // The host may not have noticed yet that the connection is gone which had the lock before: one that was cut off in silence keeps its
-// locks for two minutes.
+// locks for two minutes. And a change of fields, which has all records for itself while it is written into them, goes by, too.
 DBError DBTransaction::LockPatiently(DBFileUser const& fileUser, unistring const& formerHolder,
                                      std::function<DBError()> const& lock) {
   constexpr std::uint32_t kPause = 50;
@@ -795,7 +797,8 @@ DBError DBTransaction::LockPatiently(DBFileUser const& fileUser, unistring const
     DBLockError conflict(0);
     bool const isOwn =
         fileUser.IsRemote() && conflict.Retrieve(error) && conflict.GetUserNameList() == formerHolder;
-    if (!isOwn || start.DiffCurrentmSecs() >= kMost) return error;
+    bool const isOfTable = error == kErrorTableInUse || error == kErrorSchemaInUse;
+    if (!(isOwn || isOfTable) || start.DiffCurrentmSecs() >= kMost) return error;
     if (!task.Continue()) return task.GetError();  // nobody else has it
   }
 }
