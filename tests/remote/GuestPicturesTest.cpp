@@ -5,6 +5,7 @@
 #include "GuestPictures.h"
 
 #include <filesystem>
+#include <fstream>
 #include <random>
 #include <thread>
 
@@ -73,6 +74,48 @@ TEST_F(GuestPicturesTest, LieWhereTheApplicationWantsThem) {
   ASSERT_EQ(Change(*file, u"Open", "other", 2), 0);
   EXPECT_EQ(Look(*DBFileView(*file).GetFileUser(), u"Open", 2), "other");
   DBUserAccountCatalog::SetDBRCPathPrefixSetter(nullptr);
+}
+
+// Whoever shares a file has written its formulas and its records, and reads what they make of this machine's files.
+TEST_F(GuestPicturesTest, FormulasReadFilesOnlyWhereTheApplicationHasItsOwn) {
+  Guest guest;
+  Open(guest);
+  TestFolder const home;
+  std::string const own = guest.session.GetTempSessionDirectory().GetPath().StdioPath();
+  std::string const secret = home.GetPath() + "/key";
+  for (std::string const& place : {secret, own + "/note"}) std::ofstream(place) << "secret";
+  std::filesystem::create_symlink(secret, own + "/link");
+  struct {
+    std::string path;
+    bool isRead;
+  } const cases[] = {{secret, false},
+                     {own + "/link", false},
+                     {own + "/../" + std::filesystem::relative(secret, own + "/..").string(), false},
+                     {own + "/note", true},
+                     {"note", true}};
+  auto const evaluate = [&](DBFileUser& by, char16_t const* formula) {
+    DBRecordCursor const order(by, orders, HBSerialKey<9>(1));
+    DBExpressionEnv env(&by, orders);
+    env.SetCursors(&order, nullptr);
+    DBData result;
+    EXPECT_EQ(env.Evaluate(Text(unistring(formula)), result), 0);
+    return result.GetAsText().AsUnistring().ToUTF8();
+  };
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.path);
+    unistring const reference = unistring::FromUTF8("file:" + c.path);
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, transaction, u"Inside", reference), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    guest.session.ProcessNotifications();
+    EXPECT_EQ(evaluate(*guest.file, u"Left(Base64Encode(Inside); 8) = \"c2VjcmV0\""), c.isRead ? "1" : "0");
+    EXPECT_EQ(evaluate(*guest.file, u"GetContainerAttribute(Inside; \"fileSize\")"), c.isRead ? "6" : "?");
+    DBBinaryData read;
+    UniversalPath found;
+    EXPECT_EQ(read.LoadFromFileReference(reference, *guest.file, true, found), 0) << "by the application";
+  }
+  EXPECT_EQ(evaluate(*file, u"GetContainerAttribute(\"file:/etc/passwd\"; \"fileSize\") > 3"), "1");
 }
 
 TEST_F(GuestPicturesTest, WhoGoesLeavesNothingThatNoRecordHas) {

@@ -41,6 +41,9 @@ class VELMAR_EXPORT DBBinaryData : public DBContainerCalls {
 public:
   enum RCType : int { kNoStorage = 0, kOpenStorage = 1, kSecureStorage = 2, kEmbedded = 3 };
   enum DPIAdjustmentType : int { kAt72DPI = 0, kInPixels = 1 };
+  // Who reads the file that a text names. Formulas of a file that somebody else shares get what lies below DBFileUser::GetDefaultParentPath
+  // or in the folder of their session, and no other file of this machine.
+  enum ReferenceReader : int { kApplication = 0, kFormula = 1 };
 
   DBBinaryData() noexcept : mTable(KUnknown), mKey(KUnknown) {}
   DBBinaryData(DBFileUser const* fileUser, HBSerialKey<5> const& table, HBAbstractKey const& key)
@@ -143,7 +146,7 @@ public:
   }
   // The file that such a text names, see below. 20405: it names none, or none that this user may see.
   Error LoadFromFileReference(unistring const& text, DBFileUser const& fileUser, bool asFile,
-                              UniversalPath& path);
+                              UniversalPath& path, ReferenceReader reader = kApplication);
   Error GetContent(ByteBuffer& content);  // what its file would have: the master stream, unpacked
   Error GetFNAM(UniversalPath& path);
   Error GenerateFNAM(UniversalPath const& path, std::u16string_view kind);  // keeps only the name
@@ -247,7 +250,8 @@ public:
   static bool IsFileReferenceValid(unistring const& text, unistring& kind);
   static CoordSize GetImageDimensionsFromFileReference(unistring const& text);
   static bool ResolveFileReference(unistring const& text, unistring const& kind, DBFileUser const& fileUser,
-                                   UniversalPath& found, QuadChar& type);
+                                   UniversalPath& found, QuadChar& type,
+                                   ReferenceReader reader = kApplication);
 
   // The key of a stream below that of the value.
   static HBKey<5> MakeDataKey(QuadChar const& type);

@@ -194,8 +194,9 @@ public:
     char16_t mLineEnding;
     Unicode::Encoding mEncoding;
   };
-  DBError RunEncoder(DBFileUser const* fileUser, DBData const& source,
-                     Encoder const& encoder);  // this takes the result
+  // This takes the result.
+  DBError RunEncoder(DBFileUser const* fileUser, DBData const& source, Encoder const& encoder,
+                     DBBinaryData::ReferenceReader reader = DBBinaryData::kApplication);
 
   // The pool of temporary values, for all threads. What it gives is empty, a text, and in the system's
   // locale.

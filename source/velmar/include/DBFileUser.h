@@ -203,7 +203,8 @@ public:
   // What formulas ask for.
   virtual DBVarMap& GetGlobalVars() const { return mGlobalVars; }
   virtual DBVarMap& GetScopedVars() const { return mScopedVars; }
-  // Where a formula's or a script's own files go, and which of a folder's files count unless somebody says so.
+  // Where a formula's or a script's own files go, and which of a folder's files count unless somebody says so. Formulas of a file that another
+  // process shares read no files of this machine but those below that folder, and the session's own: its host may have written any path there.
   virtual UniversalPath GetDefaultParentPath() const;
   using FileFilter = bool (*)(UniversalPath const& path, void* context, bool flag);
   virtual FileFilter GetDefaultFileFilter() const;

@@ -190,6 +190,7 @@ public:
   static bool DeleteNetHostSession();  // false: it has files open, or is not there
 
   bool IsOfHost() const noexcept { return mIsOfHost; }
+  bool IsForGuest() const noexcept { return mIsForGuest; }  // at a host
   bool HasFileUsers() const { return !mFileUsers.GetCopy().empty(); }
   std::vector<std::shared_ptr<DBFileUser>> GetFileUserListCopy() const { return mFileUsers.GetCopy(); }
   bool HasRemoteFiles() const;  // on other machines

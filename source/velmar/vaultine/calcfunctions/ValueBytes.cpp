@@ -38,7 +38,8 @@ bool IsWhiteSpace(char16_t c) {
 
 DBError GetBytes(DBArguments const& a, std::uint32_t index, ByteBuffer& bytes, char16_t lineEnding) {
   DBTempDataPtr unused;
-  return unused->RunEncoder(a.GetFileUser(), a[index].GetData(a.GetFileUser()), KeepBytes(bytes, lineEnding));
+  return unused->RunEncoder(a.GetFileUser(), a[index].GetData(a.GetFileUser()), KeepBytes(bytes, lineEnding),
+                            DBBinaryData::kFormula);
 }
 
 DBError GetBytes(DBArguments const& a, std::uint32_t index, std::string& bytes, char16_t lineEnding) {

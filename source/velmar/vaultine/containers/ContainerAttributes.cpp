@@ -13,9 +13,9 @@ DBBinaryData* FindContainer(DBArguments const& a) {
 }
 
 Error LoadNamedFile(DBArguments const& a, DBBinaryData& content, UniversalPath& path) {
-  return a.GetFileUser()
-             ? content.LoadFromFileReference(a.GetText(0).AsUnistring(), *a.GetFileUser(), false, path)
-             : Error(kErrorDoesNotExist);
+  return a.GetFileUser() ? content.LoadFromFileReference(a.GetText(0).AsUnistring(), *a.GetFileUser(), false,
+                                                         path, DBBinaryData::kFormula)
+                         : Error(kErrorDoesNotExist);
 }
 
 namespace {

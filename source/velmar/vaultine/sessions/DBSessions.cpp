@@ -1,5 +1,7 @@
 #include "vaultine/sessions/DBSessions.h"
 
+#include <filesystem>
+
 #include "DBBaseDirectory.h"
 #include "DBField.h"
 #include "DBFontMapper.h"
@@ -8,8 +10,10 @@
 #include "DBSession.h"
 #include "DBUserAccount.h"
 #include "support/ApplicationInfo.h"
+#include "support/FileBelow.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/DBRowLocks.h"
+#include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/locks/DBLockUser.h"
 #include "vaultine/schema/DBSchemaContext.h"
@@ -96,7 +100,23 @@ public:
     return {fileUser.GetDefaultParentPath(), fileUser.GetUniversalPath()};
   }
   bool MayReadFiles(DBFileUser const& fileUser) override {
-    return !fileUser.GetGuest() && ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer;
+    bool const isForGuest =
+        IsUsedForGuests(fileUser) || (fileUser.HasSession() && fileUser.GetSession().IsForGuest());
+    return !isForGuest && ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer;
+  }
+  bool MayFormulasRead(DBFileUser const& fileUser, UniversalPath const& file) override {
+    if (!fileUser.GetHost()) return true;
+    auto const resolve = [](UniversalPath const& path) {
+      std::error_code missing;
+      return std::filesystem::canonical(path.StdioPath(), missing).string();
+    };
+    std::string const place = resolve(file);
+    auto const isBelow = [&](UniversalPath folder) {
+      folder.SetName({});
+      return IsPathBelow(resolve(folder), place);
+    };
+    return isBelow(fileUser.GetDefaultParentPath()) ||
+           (fileUser.HasSession() && isBelow(fileUser.GetSession().GetTempSessionDirectory().GetPath()));
   }
   DBDataType GetDataType(DBField const& field) override { return field.GetDataType(); }
   Locale::Type GetIndexLanguage(DBField const& field) override { return field.GetIndexLanguage(); }

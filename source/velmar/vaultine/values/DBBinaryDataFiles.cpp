@@ -216,10 +216,10 @@ Error DBBinaryData::LoadFromByteBuffer(ByteBuffer const& bytes, unistring const&
 }
 
 Error DBBinaryData::LoadFromFileReference(unistring const& text, DBFileUser const& fileUser, bool asFile,
-                                          UniversalPath& path) {
+                                          UniversalPath& path, ReferenceReader reader) {
   unistring kind;
   QuadChar type;
-  if (!IsFileReferenceValid(text, kind) || !ResolveFileReference(text, kind, fileUser, path, type))
+  if (!IsFileReferenceValid(text, kind) || !ResolveFileReference(text, kind, fileUser, path, type, reader))
     return kErrorDoesNotExist;
   return LoadFromFile(path, asFile || type == QuadChar::kType_FILE);
 }

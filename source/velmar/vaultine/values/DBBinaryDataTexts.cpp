@@ -114,14 +114,26 @@ CoordSize DBBinaryData::GetImageDimensionsFromFileReference(unistring const& tex
 }
 
 bool DBBinaryData::ResolveFileReference(unistring const& text, unistring const& kind,
-                                        DBFileUser const& fileUser, UniversalPath& found, QuadChar& type) {
+                                        DBFileUser const& fileUser, UniversalPath& found, QuadChar& type,
+                                        ReferenceReader reader) {
   type = {};
   std::vector<UniversalPath> candidates;
   if (!DBValueContext::Get().MayReadFiles(fileUser) || !UnistringToUniversalPathList(text, candidates))
     return false;
+  // What may not be read is not there, and nobody hears of its name.
+  auto const finds = [&](UniversalPath const& parent, UniversalPath const& candidate) {
+    UniversalPath file;
+    if (!FindFile({candidate}, parent, file) ||
+        (reader == kFormula && !DBValueContext::Get().MayFormulasRead(fileUser, file)))
+      return false;
+    found = file;
+    return true;
+  };
   std::vector<UniversalPath> const parents = DBValueContext::Get().GetParentPaths(fileUser);
-  if (std::none_of(parents.begin(), parents.end(),
-                   [&](UniversalPath const& parent) { return FindFile(candidates, parent, found); }))
+  if (std::none_of(parents.begin(), parents.end(), [&](UniversalPath const& parent) {
+        return std::any_of(candidates.begin(), candidates.end(),
+                           [&](UniversalPath const& candidate) { return finds(parent, candidate); });
+      }))
     return false;
   type = kind == kType_File ? QuadChar(QuadChar::kType_FILE)
                             : QuadChar::GetTypeFromFileExtension(found.GetExtension());

@@ -142,7 +142,8 @@ std::uint64_t DBData::GetMemoryFootprint() const {
   return size;
 }
 
-DBError DBData::RunEncoder(DBFileUser const* fileUser, DBData const& source, Encoder const& encoder) {
+DBError DBData::RunEncoder(DBFileUser const* fileUser, DBData const& source, Encoder const& encoder,
+                           DBBinaryData::ReferenceReader reader) {
   DBError error;
   if (source.IsEmpty()) return error;
   if (source.mNative == kDataContainer) {
@@ -150,7 +151,7 @@ DBError DBData::RunEncoder(DBFileUser const* fileUser, DBData const& source, Enc
     DBBinaryData named;
     UniversalPath path;
     if (container->GetCount() == 0 && fileUser &&
-        named.LoadFromFileReference(source.GetAsText().AsUnistring(), *fileUser, true, path) == 0)
+        named.LoadFromFileReference(source.GetAsText().AsUnistring(), *fileUser, true, path, reader) == 0)
       container = &named;
     if (container->GetCount() != 0) {
       ByteBuffer bytes;

@@ -49,6 +49,8 @@ public:
   virtual std::vector<UniversalPath> GetParentPaths(DBFileUser const& /*fileUser*/) { return {{}}; }
   // Guests would see files of their host.
   virtual bool MayReadFiles(DBFileUser const& /*fileUser*/) { return true; }
+  // Whoever shares a file writes its formulas, and sees what they leave in its records.
+  virtual bool MayFormulasRead(DBFileUser const& /*fileUser*/, UniversalPath const& /*file*/) { return true; }
   // Null when both files number their fonts alike. The first, given by its opening, may have been closed.
   virtual std::unique_ptr<StyleTranslator> MakeFontTranslator(std::uint32_t /*from*/,
                                                               DBFileUser const& /*to*/) {
