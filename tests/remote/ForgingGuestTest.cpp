@@ -893,7 +893,7 @@ TEST_F(ForgingGuestTest, NamesNoFilesOfTheHost) {
   DBContainerPlace place;
   place.baseFolder = 77;
   place.encryptionType = 0;
-  DBBaseDirectoryCatalog& folders = remote->GetBaseDirectoryCatalog();
+  DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
   ASSERT_EQ(DBBaseDirectoryEntry(folders, KUnknown)
                 .CreateNewEntry(unistring::FromUTF8(folder.GetPath()) + u"/", false, 77),
             0);
@@ -934,6 +934,74 @@ TEST_F(ForgingGuestTest, NamesNoFilesOfTheHost) {
   EXPECT_NE(RCUploadToHost(*remote).Call(HBTempPosition(), KNull, LibraryEntry::GetLoosePath(orders, number),
                                          RCUploadToHost::kFile),
             0);
+}
+
+// The host writes there with the rights of its own process, whatever the guest may change of the file.
+TEST_F(ForgingGuestTest, KeepsContainersNowhereButBesideTheFile) {
+  ASSERT_EQ(eve.CloseFileUser(remote), 0);
+  ASSERT_TRUE(file->EnableQnappWithFullAccess());
+  DBBaseDirectoryCatalog& own = file->GetBaseDirectoryCatalog();
+  ASSERT_EQ(DBBaseDirectoryEntry(own, KUnknown).CreateNewEntry(u"/data/Pictures/", false), 0);
+  ASSERT_EQ(own.Commit(), 0);
+  DBSession administrators(DBAuthenticationInfo(u"Admin", u""));
+  ASSERT_EQ(administrators.OpenFileUser(remote, path), 0);
+  DBBaseDirectoryCatalog& folders = remote->GetBaseDirectoryCatalog();
+  TestFolder const home;
+  struct {
+    unistring path;
+    bool isRelative;
+    int error;
+  } const cases[] = {{unistring::FromUTF8(home.GetPath()) + u"/", false, kErrorBadBaseFolder},
+                     {u"Pictures/", false, kErrorBadBaseFolder},
+                     {u"../Others/", true, kErrorBadBaseFolder},
+                     {u"Pictures\\..\\..\\Others", true, kErrorBadBaseFolder},
+                     {u"./", true, kErrorBadBaseFolder},
+                     {u"Pictures/", true, 0},
+                     {u"/data/Pictures/", false, 0}};
+  for (auto const& c : cases) {
+    SCOPED_TRACE(c.path.ToUTF8());
+    std::int64_t const count = own.GetMemberCount();
+    EXPECT_EQ(DBBaseDirectoryEntry(folders, KUnknown).CreateNewEntry(c.path, c.isRelative), 0);
+    EXPECT_EQ(folders.Commit(), c.error);
+    if (folders.IsOpen()) folders.Abort();
+    file->GetSession().ProcessNotifications();
+    EXPECT_EQ(own.GetMemberCount(), count + (c.error == 0));
+  }
+  // One that is there already may not be led elsewhere, and may be saved as it is.
+  for (auto const& [name, error] : {std::pair(u"/etc/", int{kErrorBadBaseFolder}), {u"/data/Pictures/", 0}}) {
+    std::unique_ptr<DBBaseDirectoryEntry> const folder = folders.Find(1);
+    ASSERT_TRUE(folder && folders.Open() == 0 && folder->Open() == 0);
+    ASSERT_EQ(folder->SetName(name), 0);
+    ASSERT_EQ(folder->Commit(), 0);
+    EXPECT_EQ(folders.Commit(), error);
+    if (folders.IsOpen()) folders.Abort();
+  }
+  HBTempPosition all;
+  HBKey<5> members;
+  members.Concat(KBaseDirectories, KItems);
+  all.CopyFrom(HBPosition(file->GetMainFile(), KNull), members, 0, nullptr);
+  EXPECT_NE(RCUploadToHost(*remote).Call(all, members, members, RCUploadToHost::kFile), 0);
+
+  // Nor behind an edit of another kind.
+  HBTempPosition root;
+  DBProgramPosition program;
+  HBPosition instruction;
+  HBPosition folder;
+  HBSerialKey<5> number;
+  HBKey<15> source;
+  program.SetRootPosition(root, KIndex);
+  program.CreateNextInstruction(DBQueryProgram::kDeleteTableOp, instruction, number);
+  instruction.Put(KSrc, HBSerialKey<5>(4711));
+  instruction.PutSwapped(KFileId, remote->GetHost()->GetFileId());
+  program.GetNextUploadDataKey(source);
+  program.GetDataPosition(folder, source);
+  folder.SetAnchor(folder, HBInt32Key(50));
+  folder.Put(KName, unistring(u"/etc/"));
+  program.CreateNextInstruction(DBQueryProgram::kUploadMultipleOp, instruction, number);
+  instruction.Put(KSrc, source);
+  instruction.Put(KDest, members);
+  instruction.PutSwapped(KFileId, remote->GetHost()->GetFileId());
+  EXPECT_EQ(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), kErrorBadBaseFolder);
 }
 
 // A program that begins as a question, and writes the edit itself.

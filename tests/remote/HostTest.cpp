@@ -599,11 +599,11 @@ TEST_F(HostTest, FoldersChangeFromElsewhere) {
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(administrators.OpenFileUser(remote, path), 0);
   DBBaseDirectoryCatalog& folders = remote->GetBaseDirectoryCatalog();
-  ASSERT_EQ(DBBaseDirectoryEntry(folders, KUnknown).CreateNewEntry(u"/data/Pictures/", false), 0);
+  ASSERT_EQ(DBBaseDirectoryEntry(folders, KUnknown).CreateNewEntry(u"Pictures/", true), 0);
   ASSERT_EQ(folders.Commit(), 0);
   std::vector<unistring> paths;
   ASSERT_EQ(DBBaseDirectoryFileHeaderUtility::ReadFile(engine.GetPath(), paths), 0);
-  EXPECT_EQ(paths, std::vector<unistring>{u"/data/Pictures/"});
+  EXPECT_EQ(paths, std::vector<unistring>{u"Pictures/"});
 }
 
 // Each of them has read the settings before the others changed some.

@@ -20,7 +20,8 @@ public:
   DBBaseDirectoryEntry(DBBaseDirectoryCatalog& catalog, HBAbstractKey const& key);
   ~DBBaseDirectoryEntry() override;
 
-  // Also opens the catalog, whose commit makes it last.
+  // Also opens the catalog, whose commit makes it last. Guests name no folders but those beside their host's file, or below: for any other
+  // one that the file doesn't have already their commit answers 850.
   DBError CreateNewEntry(unistring const& path, bool relative, std::uint32_t key = kAnyKey);
   // 13 while records have containers there, which a guest hears from the commit.
   DBError DeleteEntry();

@@ -321,7 +321,10 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
     return -1;  // an edit has the file for itself, waits for nobody, and writes what was looked at
   if (edited.hasCatalogs && !fileUser.HasGlobalAccess() && GuestEdits::AreAll(fileUser, program))
     return GuestEdits::Store(fileUser, program);
-  if (edited.hasFolders && GuestEdits::DeleteUsedFolder(fileUser, program)) return kErrorInUse;
+  if (edited.hasFolders) {
+    if (error = GuestEdits::CheckFolders(fileUser, program); error != 0) return error;
+    if (GuestEdits::DeleteUsedFolder(fileUser, program)) return kErrorInUse;
+  }
   // There was room for each of them when he locked it. By 809 he would take his edit for stored, as when only what follows it in the records
   // has none.
   constexpr int kHostHasNoRoom = 8510;

@@ -28,19 +28,24 @@ struct EditedNode {
 };
 
 // An instruction without a place, or for others than whole nodes, is one of another kind.
-bool ForEachNode(HBPosition const& program, std::function<bool(EditedNode const&)> const& visit) {
+enum class Others { kEnd, kArePassed };
+bool ForEachNode(HBPosition const& program, Others others,
+                 std::function<bool(EditedNode const&)> const& visit) {
   HBPosition instructions;
   if (!instructions.GetAnchor(program, KInstructions)) return false;
   HBKey<255> number;
   while (instructions.GetNext(number) != HBPosition::kNoNode) {
     HBPosition instruction;
     std::uint8_t opcode = 0;
-    if (!instruction.GetAnchor(instructions, number) || !instruction.GetSwapped(KOpcode, opcode) ||
-        opcode != DBQueryProgram::kUploadMultipleOp)
-      return false;
     HBKey<255> destination(KNull);
-    instruction.Get(KDest, destination);
-    if (!destination.IsValid()) return false;
+    bool const isUpload = instruction.GetAnchor(instructions, number) &&
+                          instruction.GetSwapped(KOpcode, opcode) &&
+                          opcode == DBQueryProgram::kUploadMultipleOp;
+    if (isUpload) instruction.Get(KDest, destination);
+    if (!isUpload || !destination.IsValid()) {
+      if (others == Others::kEnd) return false;
+      continue;
+    }
     for (HBKey<2> const& list : {KSrc, KDelList}) {
       HBKey<255> nodes(KNull);
       HBPosition sent;
@@ -143,6 +148,36 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
   return member->Commit(true);
 }
 
+// A folder for containers, as it is stored or sent.
+struct Folder {
+  Folder(HBPosition const& members, HBAbstractKey const& key) {
+    HBPosition member;
+    std::uint8_t flags = 0;
+    if (!member.GetAnchor(members, key)) return;
+    member.Get(KName, path);
+    isRelative = member.GetSwapped(KFlags, flags) && (flags & 1);
+  }
+  bool LiesBesideFile() const {
+    bool hasName = false;
+    for (unistring const& element : path.Tokenize(u"/\\")) {
+      if (element == u"..") return false;
+      hasName = hasName || element != u".";
+    }
+    return isRelative && hasName;
+  }
+  bool IsAmong(HBPosition members) const {
+    if (!members.IsAssociated()) return false;
+    for (HBKey<255> key; members.GetNext(key) != HBPosition::kNoNode;) {
+      Folder const other(members, key);
+      if (other.path == path && other.isRelative == isRelative) return true;
+    }
+    return false;
+  }
+
+  unistring path;
+  bool isRelative = false;
+};
+
 }  // namespace
 
 bool GuestEdits::IsPlace(DBFileUser const& fileUser, HBAbstractKey const& path) {
@@ -164,7 +199,7 @@ bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) 
 bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
   bool hasAny = false;
   return ForEachNode(
-             program,
+             program, Others::kEnd,
              [&](EditedNode const& node) { return hasAny = FindCatalog(fileUser, node.path) != nullptr; }) &&
          hasAny;
 }
@@ -172,7 +207,7 @@ bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
 void GuestEdits::FindFunctions(HBPosition const& program, DBFunctionChange& change) {
   HBKey<5> members;
   members.Concat(KGlobalFunctions, KItems);
-  ForEachNode(program, [&](EditedNode const& node) {
+  ForEachNode(program, Others::kArePassed, [&](EditedNode const& node) {
     HBKey<255> key;
     if (!node.path.Contains(members) || node.path.SubKeyCount() != 3) return true;
     node.path.Extract(key, 3);
@@ -187,7 +222,7 @@ bool GuestEdits::DeleteUsedFolder(DBFileUser const& fileUser, HBPosition const& 
   HBKey<5> members;
   members.Concat(KBaseDirectories, KItems);
   bool isUsed = false;
-  ForEachNode(program, [&](EditedNode const& node) {
+  ForEachNode(program, Others::kArePassed, [&](EditedNode const& node) {
     HBKey<255> key;
     if (node.sent.IsAssociated() || !node.path.Contains(members) || node.path.SubKeyCount() != 3) return true;
     node.path.Extract(key, 3);
@@ -197,9 +232,31 @@ bool GuestEdits::DeleteUsedFolder(DBFileUser const& fileUser, HBPosition const& 
   return isUsed;
 }
 
+// Into these folders the host writes what guests name, with the rights of its own process.
+DBError GuestEdits::CheckFolders(DBFileUser const& fileUser, HBPosition const& program) {
+  HBKey<5> members;
+  members.Concat(KBaseDirectories, KItems);
+  HBPosition stored;
+  static_cast<void>(stored.GetAnchor(fileUser.GetMainFile(), members));
+  DBError error;
+  ForEachNode(program, Others::kArePassed, [&](EditedNode const& node) {
+    HBKey<255> key;
+    if (!node.path.Contains(members)) return true;
+    if (node.path.SubKeyCount() != 3) {
+      error = kErrorAccessDenied;
+    } else if (node.sent.IsAssociated()) {
+      node.path.Extract(key, 3);
+      Folder const folder(node.sent, key);
+      if (!folder.LiesBesideFile() && !folder.IsAmong(stored)) error = kErrorBadBaseFolder;
+    }
+    return error == 0;
+  });
+  return error;
+}
+
 DBError GuestEdits::Store(DBFileUser& fileUser, HBPosition const& program) {
   DBError error;
-  ForEachNode(program, [&](EditedNode const& node) {
+  ForEachNode(program, Others::kEnd, [&](EditedNode const& node) {
     DBCatalog& catalog = *FindCatalog(fileUser, node.path);
     bool const areLists = node.path.SubKeyCount() == catalog.GetCatalogKeyPath().SubKeyCount() + 1;
     error = areLists ? TakeNumber(fileUser, catalog, node) : StoreMember(fileUser, catalog, node);

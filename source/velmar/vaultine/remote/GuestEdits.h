@@ -22,6 +22,8 @@ public:
   static DBError Store(DBFileUser& fileUser, HBPosition const& program);
   // Those among its edits, whoever has sent them.
   static void FindFunctions(HBPosition const& program, DBFunctionChange& change);
+  // 850: one of them names a folder for containers that doesn't lie beside the file or below, and that the file doesn't have already.
+  static DBError CheckFolders(DBFileUser const& fileUser, HBPosition const& program);
   // Whether one of them deletes a base folder where records have containers.
   static bool DeleteUsedFolder(DBFileUser const& fileUser, HBPosition const& program);
 };
