@@ -173,6 +173,46 @@ TEST_F(GuestRightsTest, WhoMayOnlyCreateRecordsLocksNoOthers) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer"), "Cleo");
 }
 
+// A rule that reads variables of the guest's process is for the commit, to which he sends them.
+TEST_F(GuestRightsTest, WhoMayChangeSomeRecordsLocksFewOthers) {
+  constexpr int kMost = 30;
+  struct {
+    char16_t const* rule;
+    int lastLockOfBen;
+  } const cases[] = {{u"Customer = \"Ann\"", kErrorNoRecordAccess}, {u"Customer = $$who", 0}};
+  for (auto const& c : cases) {
+    unistring const name(c.rule);
+    SCOPED_TRACE(name.ToUTF8());
+    DBPrivileges set(*file, KUnknown);
+    LimitRecords(set, orders, {DBAccess::kView, DBAccess::kCreate}, DBAccess::kEdit, c.rule);
+    ASSERT_EQ(set.SetName(name), 0);
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(name, u"plum", set.GetKey());
+    Guest guest(path, name, u"plum");
+    ASSERT_EQ(guest.error, 0);
+    for (auto const& [row, expected] : {std::pair(2, c.lastLockOfBen), {1, 0}}) {
+      HBKey<30> record;
+      record.Concat(orders, KItems, HBSerialKey<9>(static_cast<std::uint64_t>(row)));
+      DBLockUser const user(*guest.file, 7);
+      DBError last;
+      for (int i = 0; i < kMost; ++i) {
+        last = DBLockMgr::Get().Lock(kDBLockW, user, DBLock::MakePath(*guest.file, record), 0, nullptr);
+        DBLockMgr::Get().KillAllLocks(*guest.file);
+      }
+      EXPECT_EQ(last, expected);
+    }
+    // A new one is his own, whatever the rule says of it.
+    DBTransaction changes;
+    DBRecordCursor order(*guest.file, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    for (char16_t const* const customer : {u"Cem", u"Cleo"}) {
+      EXPECT_EQ(Put(order, changes, u"Customer", customer), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer"), "Cleo");
+  }
+}
+
 // Wherever the one who takes them and the one who has them are.
 TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
   AddGuest(u"Eva", u"oak", DBPrivileges::KFullAccess());

@@ -189,6 +189,11 @@ protected:
     if (!DBGuestLockCount::HasRoom(GetUser(0))) return kErrorOutOfMemory;
     if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
       return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
+    // A few pass. Who is back after a loss may have made some of them, which this login doesn't know, and one that is refused now would take
+    // all that he has entered along: his commit tells which one it is.
+    constexpr int kMostInVain = 20;
+    if (type >= kDBLockW && !MayGuestEverChange(*guest, key) && ++guest->locksInVain > kMostInVain)
+      return kErrorNoRecordAccess;
     // Who is to delete a table locks it so. As long as his host has been sent nothing he keeps his edit, and can try again.
     if (type == kDBLockXR && key.IsValidSerialKey() && IsBaseTableKey(key))
       return CheckRoomToDelete(*guest->GetFileUser().GetMainFile(), {HBSerialKey<5>(key)});

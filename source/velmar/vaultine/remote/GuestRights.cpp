@@ -2,6 +2,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBPrivileges.h"
+#include "DBRecordCursor.h"
 #include "DBSessionInfo.h"
 #include "DBTable.h"
 #include "DBTableAlias.h"
@@ -14,6 +15,7 @@
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/NeededFields.h"
+#include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -112,6 +114,39 @@ bool MayGuestLock(DBFileUser const& login, DBLockType type, HBAbstractKey const&
   // The values in indexes are those that are to stay the only ones. The whole list is for who changes definitions.
   bool const isOne = depth > 2 || type == kDBLockIW || type == kDBLockIX;
   return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
+}
+
+bool MayGuestEverChange(NetGuestFile& guest, HBAbstractKey const& record) {
+  constexpr DBAccess::Selector kRules[] = {DBAccess::kView, DBAccess::kEdit, DBAccess::kDelete};
+  HBKey<255> table;
+  HBKey<255> part;
+  HBKey<255> row;
+  if (record.SubKeyCount() != 3) return true;
+  record.Extract(table, 1);
+  record.Extract(part, 2);
+  record.Extract(row, 3);
+  if (!(part == KItems) || !table.IsValidSerialKey() || !IsBaseTableKey(table) || !row.IsValidSerialKey())
+    return true;
+  auto const isLimited = [&](DBFileUser const& fileUser) {
+    DBAccess const access(fileUser, HBSerialKey<5>(table));
+    return !fileUser.HasGlobalAccess() && std::any_of(std::begin(kRules), std::end(kRules), [&](auto rule) {
+      return access.GetAccessFilter(rule) != nullptr;
+    });
+  };
+  {
+    OwnRights const own(guest.GetFileUser());
+    if (!own || !isLimited(*own)) return true;
+  }
+  NetGuestFile::Sight const sight(guest, HBSerialKey<5>(table));
+  if (!sight || sight.GetFileUser().GetTableProxy(table).IsForeignTable()) return true;
+  DBFileUser& fileUser = sight.GetFileUser();
+  DBAccess const access(fileUser, HBSerialKey<5>(table));
+  for (DBAccess::Selector const rule : kRules) {
+    DBCalcFormula const* const formula = access.GetAccessFilter(rule);
+    if (formula && !NeededFields::IsSteady(fileUser, formula)) return true;
+  }
+  DBRecordCursor const cursor(fileUser, HBSerialKey<5>(table), HBSerialKey<9>(row));
+  return !cursor.RowExists() || cursor.IsWriteable() || cursor.IsDeleteable();
 }
 
 bool IsGuestLockShort(DBFileUser const& login, DBLockType type, HBAbstractKey const& key) {

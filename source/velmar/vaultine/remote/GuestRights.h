@@ -50,6 +50,9 @@ bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);
 // Whether it may have such a lock at such a place. Others would wait for it, or be refused.
 constexpr bool IsGuestReading(DBLockType type) noexcept { return type == kDBLockR || type == kDBLockIR; }
 bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
+// False: his commit would refuse any change of that record, whatever he does until then. Rules that ask for more than the record and its
+// user may allow it by then, and only the commit asks them.
+bool MayGuestEverChange(NetGuestFile& guest, HBAbstractKey const& record);
 // Whether he may have it only for a moment: others wait for it as long as he does. What somebody changes they are refused at once, and he
 // may take his time. Full access leaves him all but what he only reads as one, where he may be waiting for one of them.
 bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);

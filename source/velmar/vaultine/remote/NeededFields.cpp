@@ -142,7 +142,7 @@ void NeededFields::AddRules() {
     }
     DBAccess::RowLevel const level = access.GetRowAccessLevel(DBAccess::kView);
     if (level == DBAccess::kNoRows ||
-        (level == DBAccess::kLimitedRows && IsSteady(access.GetAccessFilter(DBAccess::kView))))
+        (level == DBAccess::kLimitedRows && IsSteady(mFileUser, access.GetAccessFilter(DBAccess::kView))))
       mJudgedTables.insert(table);
   }
 }
@@ -291,8 +291,7 @@ void NeededFields::Read(DBCalc const& formula, HBSerialKey<5> const& context, Pl
   });
 }
 
-// Whether it has one answer for a record, and this login, until the record changes.
-bool NeededFields::IsSteady(DBCalcFormula const* formula, int depth) const {
+bool NeededFields::IsSteady(DBFileUser& fileUser, DBCalcFormula const* rule, int depth) {
   constexpr int kMostDepth = 10;
   constexpr std::uint16_t kFirstOther = 2300;
   constexpr std::uint16_t kUnsteady[] = {DBCalc::kDBScopedVarOp,
@@ -309,9 +308,9 @@ bool NeededFields::IsSteady(DBCalcFormula const* formula, int depth) const {
                                          DBCalc::kIsValidExpressionOp};
   // Of the account and its privilege set, and the number of the record.
   constexpr std::uint16_t kSteadySelectors[] = {1032, 1034, 1037, 1094};
-  DBCalc::Ptr const tree = formula && depth < kMostDepth ? ReadTree(formula->GetPolish()) : nullptr;
+  DBCalc::Ptr const tree = rule && depth < kMostDepth ? ReadTree(rule->GetPolish()) : nullptr;
   if (!tree) return false;
-  HBSerialKey<5> const& context = formula->GetCalcTableAliasKey();
+  HBSerialKey<5> const& context = rule->GetCalcTableAliasKey();
   return tree->ForEach([&](DBCalc const& node) {
     std::uint16_t const opcode = node.GetOpcode();
     if (opcode == DBCalc::kGetOp)
@@ -322,10 +321,10 @@ bool NeededFields::IsSteady(DBCalcFormula const* formula, int depth) const {
              std::find(std::begin(kUnsteady), std::end(kUnsteady), opcode) == std::end(kUnsteady);
     DBFieldSpec const& used = node.Get<DBCalc::FieldReference>().field;
     if (!(used.GetTableKey() == context)) return false;
-    DBField const field(mFileUser, used);
+    DBField const field(fileUser, used);
     if (field.GetFieldType() == DBField::kSummary || field.HasOptions(DBField::kGlobal)) return false;
     return !field.HasOptions(DBField::kUnstored) ||
-           IsSteady(field.GetCalculationCode(DBField::kFieldFormula), depth + 1);
+           IsSteady(fileUser, field.GetCalculationCode(DBField::kFieldFormula), depth + 1);
   });
 }
 

@@ -36,6 +36,9 @@ public:
     return mListed.contains({{table, field}, second});
   }
 
+  // Whether a rule has one answer for a record, and the login of the file user, until the record changes.
+  static bool IsSteady(DBFileUser& fileUser, DBCalcFormula const* rule, int depth = 0);
+
 private:
   // From which records a field is read: those that the login sees, or all of them, as the engine does for itself.
   enum Reach : std::uint8_t { kNone, kSeen, kAll };
@@ -56,7 +59,6 @@ private:
   void Follow(Place const& place, Reach reach);
   void Read(DBCalcFormula const* formula, Place const& own, Reach reach);
   void Read(DBCalc const& formula, HBSerialKey<5> const& context, Place const& own, Reach reach);
-  bool IsSteady(DBCalcFormula const* formula, int depth = 0) const;
   void Finish();
   std::vector<HBSerialKey<5>> GetTables() const;
 

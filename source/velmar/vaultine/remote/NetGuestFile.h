@@ -170,6 +170,7 @@ public:
 
   std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
   std::atomic<bool> hasEnough{false};   // of the program that runs for him
+  std::atomic<int> locksInVain{0};      // of records that his commits may not change
 
 private:
   class Session;
