@@ -487,6 +487,22 @@ TEST_F(AccessTest, NobodyMayDoInANewTableWhatHeMightInADeletedOne) {
   EXPECT_LT(former, AddTable(u"New"));
 }
 
+// He has begun it before.
+TEST_F(AccessTest, NobodyStoresAnEditOfTablesWithoutFullAccess) {
+  AddAccount(*file, u"Other", u"x", DBPrivileges::KFullAccess());
+  DBSession his(DBAuthenticationInfo(u"Other", u"x"));
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(his.OpenFileUser(other, engine.GetPath()), 0);
+  DBSchema schema(*other);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+  ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+  ASSERT_EQ(DBUserAccount(*file, u"Other").Delete(), 0);
+  EXPECT_EQ(schema.Commit(), 207);
+  schema.Abort();
+  EXPECT_TRUE(file->GetTableCatalog().TableExists(orders));
+}
+
 TEST_F(AccessTest, SomebodyKeepsFullAccess) {
   HBSerialKey<7> const admin = file->GetUserAccountCatalog().GetKeyByName(u"Admin");
   auto const disable = [](DBUserAccount& account) { account.SetEnabled(false); };

@@ -98,6 +98,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
 // disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
+  if (mLock && !mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;  // any more
   if (mLock && (HasNewOpenMembers() || HasUncommittedWays())) return kErrorInUse;
   if (mLock) DropFieldsWithoutTable();
   DBError error = ValidateCatalogs(handler);
