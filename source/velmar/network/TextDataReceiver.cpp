@@ -99,6 +99,7 @@ Error TextDataReceiver::GetText(Text& text, bool forceText) {
       if (end != head.npos) SetEncoding(head.substr(at, end - at), mEncoding);
     }
   }
+  if (mark != DataTypeDetector::kNoBOM) bytes.erase(0, isUTF16 ? 2 : 3);  // no letter of the first value
   text.Reset();
   return text.ConvertFromNonUnichars(bytes, isUTF16 ? Unicode::kUTF16 : mEncoding) ? 0 : kErrorOutOfMemory;
 }

@@ -82,6 +82,8 @@ DBError SetDecodedText(DBArguments const& a, ByteBuffer const& bytes, Unicode::E
     return error;
   unistring text;
   if (!Decode(content, encoding, text)) return kErrorEncoding;
+  // With which other programs begin their files. It is no letter of the first value.
+  if (lines != DecodedLines::kAsTheyAre && text.starts_with(u'\uFEFF')) text.erase(0, 1);
   if (lines == DecodedLines::kPairsAsReturns) text.ReduceCRLFtoCR();
   if (lines == DecodedLines::kAsReturns) text.ReplaceAllNewLines(u'\r');
   BeginText(a, text.size()).Set(text);
