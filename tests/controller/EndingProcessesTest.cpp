@@ -1,5 +1,6 @@
 #include <malloc.h>
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 
@@ -193,6 +194,36 @@ TEST_F(EndingProcessesTest, AnExitInTheHandlerOfASignalEndsTheProgram) {
     int const numbers = ReadAll(own);
     EXPECT_TRUE(numbers == 12 || (amid == kACommit && numbers == 123)) << numbers;
   }
+}
+
+// Ends the process last of all, when every library has destroyed its static objects. Whoever still writes there does so in this memory.
+bool sLooksBack = false;
+void LookBack(int, void*) {
+  if (!sLooksBack) return;
+  static std::array<std::string, 12000> memory;
+  for (std::size_t i = 0; i < memory.size(); ++i) memory[i].assign(16 + i % 120 * 16, 'x');
+  ::usleep(200000);
+  for (std::string const& piece : memory) {
+    if (piece.find_first_not_of('x') != piece.npos) ::_exit(42);
+  }
+}
+// Sooner than libraries begin.
+void AwaitEnd(int, char**, char**) { ::on_exit(&LookBack, nullptr); }
+[[gnu::section(".preinit_array"), gnu::used]] void (*sAwaitEnd)(int, char**, char**) = &AwaitEnd;
+
+// A thread of the ORB still watches the line by which his host calls him.
+TEST_F(EndingProcessesTest, GuestsOfOtherMachinesEndByAnExit) {
+  pid_t const host = StartHost();
+  EXPECT_EQ(WaitForProcess(StartWorker(other.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.OpenAsGuest(board, u"127.0.0.2");  // passes for another one
+                                         worker.Expect(worker.Add(1) == 0, "can't add");
+                                         sLooksBack = true;
+                                         std::exit(worker.GetResult());
+                                       })),
+            0);
+  KillProcess(host);
 }
 
 // Whether the system may give a signal to one of this process's threads, which would end it.

@@ -4,6 +4,7 @@
 // clang-format off
 #include <omniORB4/CORBA.h>
 #include <omniORB4/giopEndpoint.h>
+#include <omniORB4/omniAsyncInvoker.h>
 #include <omniORB4/omniInterceptors.h>
 #include <omniORB4/internal/giopRope.h>
 #include <omniORB4/internal/giopStream.h>

@@ -4,7 +4,10 @@
 #include <netinet/tcp.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <array>
+#include <atomic>
 #include <set>
 #include <utility>
 
@@ -15,10 +18,46 @@
 #include "network/orb/RCTransport.h"
 #include "support/MemoryReserve.h"
 #include "support/SignalBlock.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
 namespace {
+
+// --- What the ORB watches at the end of the process ----------------------------------------------------------------------
+
+// Lines by which a host calls back are watched by a thread for each transport, and what it watches is a static object of the ORB's
+// libraries. At an exit() it would write there after the end of that.
+class Watched {
+public:
+  static void Add(omni::giopStrand const& line) {
+    omni::giopActiveCollection* const lines = RCTransport::GetWatched(line);
+    for (auto& known : sLines) {
+      omni::giopActiveCollection* none = nullptr;
+      if (!lines || known == lines || known.compare_exchange_strong(none, lines)) return;
+    }
+  }
+  static void NoteEndOfThread() { ++sEnded; }
+
+  // Later than the static objects of the program, which may still work with hosts, and before those of the ORB.
+  ~Watched() {
+    constexpr int kLongest = 1000;  // milliseconds
+    // There are no threads, or this one was interrupted and may have locks of the ORB.
+    if (HBEngine::IsForked() || HBEngine::IsLeftAsItIs()) return;
+    omniAsyncInvoker::idle_timeout = 0;  // then it ends at once
+    for (omni::giopActiveCollection* const lines : sLines) {
+      if (!lines || lines->isEmpty()) continue;
+      unsigned const ended = sEnded;
+      lines->deactivate();
+      for (int i = 0; i < kLongest && sEnded == ended; ++i) ::usleep(1000);
+    }
+  }
+
+private:
+  static inline std::array<std::atomic<omni::giopActiveCollection*>, 3> sLines{};
+  static inline std::atomic<unsigned> sEnded{0};
+};
+Watched const sWatched;
 
 // --- The ORB's own threads -----------------------------------------------------------------------------------------------
 
@@ -28,6 +67,7 @@ void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
   MemoryReserve const reserve;
   ExternalThread const known(u"OmniORBThread");
   info.run();
+  Watched::NoteEndOfThread();
 }
 
 // The ORB says nothing of a connection that has ended, but a thread comes back from here a second later.
@@ -76,6 +116,7 @@ CORBA::Boolean NotePeer(omni::omniInterceptors::serverReceiveRequest_T::info_T& 
 
 CORBA::Boolean NoteNewLine(omni::omniInterceptors::clientOpenConnection_T::info_T& info) {
   NoticeDeadMachines(info.giop_c.strand());
+  Watched::Add(info.giop_c.strand());
   info.reject = !RCTransport::Note(&info.giop_c.strand(), info.peeraddress(), true);
   info.why = "the peer is to be reached encrypted";
   return true;

@@ -63,6 +63,9 @@ namespace {
 // The ORB looks at a line only when it is in use.
 struct Socket : omni::SocketHolder {
   static int Of(omni::SocketHolder& holder) noexcept { return holder.*&Socket::pd_socket; }
+  static omni::SocketCollection* GetOwner(omni::SocketHolder& holder) noexcept {
+    return holder.*&Socket::pd_belong_to;
+  }
 };
 
 // What the system tells of a line. The C library's own tcp_info ends before the bytes, or far behind them.
@@ -80,6 +83,11 @@ struct LineState {
 int RCTransport::GetSocket(omni::giopStrand const* line) noexcept {
   auto* const holder = line ? dynamic_cast<omni::SocketHolder*>(line->connection) : nullptr;
   return holder ? Socket::Of(*holder) : -1;
+}
+
+omni::giopActiveCollection* RCTransport::GetWatched(omni::giopStrand const& line) noexcept {
+  auto* const holder = dynamic_cast<omni::SocketHolder*>(line.connection);
+  return holder ? dynamic_cast<omni::giopActiveCollection*>(Socket::GetOwner(*holder)) : nullptr;
 }
 
 bool RCLines::HasEnded() {

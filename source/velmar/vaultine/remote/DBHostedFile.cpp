@@ -55,7 +55,8 @@ namespace {
 // what comes along with it would wait for him.
 std::mutex sHostedMutex;
 std::condition_variable sFollowed;
-std::vector<DBHostedFile*> sHosted;
+auto& sHosted =
+    *new std::vector<DBHostedFile*>;  // a thread looks at them also while an exit() ends the process
 
 thread_local int tFollowing = 0;  // this thread does what it has been told to
 
