@@ -23,8 +23,9 @@ public:
 
   std::function<void()> before = [] {};
   std::function<void()> after = [] {};
-  DBError refusal;       // in place of a commit
-  DBError hasNoNumbers;  // why
+  std::function<void()> asked = [] {};  // whether there is news
+  DBError refusal;                      // in place of a commit
+  DBError hasNoNumbers;                 // why
 
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                  HBPosition const& held, bool checksAll) override {
@@ -74,7 +75,10 @@ public:
     mHost.NoteEdited(fileUser, path);
   }
   Error EndEdit(Error const& error) override { return mHost.EndEdit(error); }
-  void TakeNews() override { mHost.TakeNews(); }
+  void TakeNews() override {
+    asked();
+    mHost.TakeNews();
+  }
 
 private:
   struct Access : DBFile {
@@ -147,6 +151,20 @@ protected:
       ASSERT_EQ(thing.Create(changes), 0) << i;
       ASSERT_EQ(Put(changes, thing, u"n", u"1"), 0) << i;
     }
+  }
+  static void SetUpField(DBFileUser& file, HBSerialKey<5> const& table,
+                         std::function<void(DBField&)> const& setUp) {
+    DBSchema schema(file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(file.GetTableProxy(table).GetTableKey());
+    ASSERT_EQ(fields.Open(), 0);
+    HBSerialKey<7> key;
+    ASSERT_TRUE(fields.GetKeyByName(u"n", key, true));
+    DBField field(fields, key);
+    ASSERT_EQ(field.Open(), 0);
+    setUp(field);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
   }
   void RefuseCommits(std::size_t database, bool refuses) {
     databases[database]->SetAnswer(
@@ -316,6 +334,42 @@ TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
   }
 }
 
+// One of them may stand still, which shows only after a minute and a half, or have paused his file for a backup.
+TEST_F(CommitOfManyPlacesTest, UntilTheHostsCanStoreOthersGoOnHere) {
+  HBSerialKey<5> const codes = MakeOwn(*users[5], u"codes", {{u"n", kDataNumber}});
+  SetUpField(*users[5], codes, [](DBField& field) { field.SetValidationOptions(DBField::kUnique); });
+  ASSERT_EQ(users[5]->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(others.OpenFileUser(theirs, users[5]->GetMainFile()->GetPath()), 0);
+  int last = 0;
+  auto const add = [&](DBTransaction& changes, DBFileUser& file) {
+    DBRecordCursor code(file, codes);
+    EXPECT_EQ(code.Create(changes), 0);
+    EXPECT_EQ(Put(changes, code, u"n", unistring::FromASCII(std::to_string(++last)).c_str()), 0);
+  };
+  DBTransaction changes;
+  Fill(changes, 0);
+  add(changes, *users[5]);
+  int asked = 0;
+  hosts[0]->asked = [&] {
+    if (++asked > 3) return;
+    DBTransaction his;
+    add(his, *theirs);
+    EXPECT_EQ(his.Commit(), 0);
+    if (asked == 1) {
+      EXPECT_EQ(shared[0]->Pause(kDBLockR, 10), 0);
+    }
+    if (asked == 3) {
+      EXPECT_EQ(shared[0]->Resume(), 0);
+    }
+  };
+  // Else it would wait for ever.
+  for (auto& host : hosts) host->before = [&] { EXPECT_NE(shared[0]->Resume(), 0) << "it is still paused"; };
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_GE(asked, 3);
+  for (auto& host : hosts) host->asked = host->before = [] {};
+}
+
 // He refuses, and each time there are definitions that may have been the reason.
 TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
   DBTransaction changes;
@@ -343,19 +397,7 @@ TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
 // The first who notices that a host is gone, or that its disk is full, may be the one who asks him for a number.
 TEST_F(CommitOfManyPlacesTest, NumbersThatAHostCannotGiveAreEnteredLater) {
   HBSerialKey<5> const numbered = MakeOwn(*shared[0], u"numbered", {{u"n", kDataNumber}});
-  {
-    DBSchema schema(*shared[0]);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(shared[0]->GetTableProxy(numbered).GetTableKey());
-    ASSERT_EQ(fields.Open(), 0);
-    HBSerialKey<7> key;
-    ASSERT_TRUE(fields.GetKeyByName(u"n", key, true));
-    DBField field(fields, key);
-    ASSERT_EQ(field.Open(), 0);
-    field.SetOptions(DBField::kEnterSerialOnCommit);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  SetUpField(*shared[0], numbered, [](DBField& field) { field.SetOptions(DBField::kEnterSerialOnCommit); });
   hosts[0]->TakeNews();
   DBTransaction changes;
   DBRecordCursor thing(*users[0], numbered);

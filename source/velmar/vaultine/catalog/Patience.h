@@ -40,6 +40,16 @@ public:
     std::lock_guard const lock(sMutex);
     sThreads.erase(file.GetSerialNumber());
   }
+  // Of a hosted file, as its host tells it: there it is a thread of his.
+  static void NoteAtHost(DBFile const& file, bool isPaused) {
+    if (!isPaused) return Forget(file);
+    std::lock_guard const lock(sMutex);
+    sThreads[file.GetSerialNumber()] = {};
+  }
+  static bool HaveAny(DBFile const& file) {
+    std::lock_guard const lock(sMutex);
+    return sThreads.contains(file.GetSerialNumber());
+  }
   static bool HasThisOne(DBFile const& file) {
     std::lock_guard const lock(sMutex);
     auto const found = sThreads.find(file.GetSerialNumber());

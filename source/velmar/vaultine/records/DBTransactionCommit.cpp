@@ -11,6 +11,7 @@
 #include "support/Application.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/index/KeepsIndexes.h"
@@ -103,7 +104,12 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
     }
     DBTransaction& transaction;
     bool isDone = false;
-  } checking{*this};
+  };
+  constexpr std::uint32_t kJustNow = 250;  // milliseconds
+  Tick const begin = Tick::CurrentTick();
+  if (DBError const loss = mFiles.size() > 1 ? File::WaitForHosts(*this) : DBError(); loss != 0)
+    return {loss};
+  Checking checking{*this};
   // Until the end nobody else brings the same.
   DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
   Refusal refusal;
@@ -120,6 +126,10 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   checking.isDone = true;
   MemoryReserve const reserve;  // what is half stored or locked would stay so
   if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
+  // One that has gone unnoticed meanwhile shows before another one has stored its part.
+  bool isAnyPaused = false;  // by now that has to be waited for
+  if (error == 0 && HasSeveralHosts() && begin.DiffCurrentmSecs() > kJustNow)
+    error = File::AskHosts(*this, isAnyPaused);
   if (mIsGivenUp) error = kErrorCancelled;
   if (error == 0 && hasRecords) refusal = StoreInPlaces(terms);
   if (error != 0) RollBackSources();
@@ -163,14 +173,36 @@ DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockForCommit(file); });
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockIndexes(file); });
-  if (error == 0) error = ForEachFile(mFiles, [](File const& file) { return file.CheckRoom(); });
-  if (error != 0 || !HasSeveralHosts()) return error;
-  // One that has gone unnoticed shows before another one has stored its part.
-  return ForEachFile(mFiles, [](File const& file) -> DBError {
-    if (!file.IsAtHost()) return 0;
-    file.fileUser->GetHost()->TakeNews();
-    return file.fileUser->HasFile() ? DBError() : file.fileUser->WhyClosed();
+  return error == 0 ? ForEachFile(mFiles, [](File const& file) { return file.CheckRoom(); }) : error;
+}
+
+DBError DBTransaction::File::AskHosts(DBTransaction const& transaction, bool& isAnyPaused) {
+  return ForEachFile(transaction.mFiles, [&](File const& file) -> DBError {
+    DBFileUser& fileUser = *file.fileUser;
+    if (!file.IsAtHost() || !file.HasChanges(nullptr)) return 0;
+    if (!fileUser.HasFile()) return fileUser.WhyClosed();
+    PausingThreads::Forget(*fileUser.GetMainFile());  // who is just hearing news asks for none
+    fileUser.GetHost()->TakeNews();
+    if (!fileUser.HasFile()) return fileUser.WhyClosed();
+    isAnyPaused = isAnyPaused || PausingThreads::HaveAny(*fileUser.GetMainFile());
+    return 0;
   });
+}
+
+// One who stands still counts as lost only after a minute and a half, and one whose file is paused, for a backup perhaps, stores nothing
+// for as long as that takes. Meanwhile nothing else is to be kept from others.
+DBError DBTransaction::File::WaitForHosts(DBTransaction const& transaction) {
+  constexpr std::int32_t kPause = 100;  // milliseconds
+  std::optional<Task> task;
+  for (;;) {
+    bool isAnyPaused = false;
+    DBError const error = AskHosts(transaction, isAnyPaused);
+    if (error != 0 || !isAnyPaused) return error;
+    if (!task) task.emplace(kCommittingRecords, Task::kCancellable, 0, 0).Begin();
+    if (!task->Continue()) return DBError(task->GetError());
+    if (transaction.mIsGivenUp) return kErrorCancelled;
+    Thread::Sleep(kPause);
+  }
 }
 
 // Requires all locks, and that nothing here has a reason to refuse. Hosts and sources may have one nevertheless, and so they come

@@ -382,6 +382,8 @@ struct DBTransaction::File {
   // Commits, and whoever copies the file or has paused it, keep each other off.
   DBError LockOutCopies(DBTransaction& transaction, std::uint32_t timeout);
   void AllowCopies(DBTransaction& transaction);
+  static DBError AskHosts(DBTransaction const& transaction, bool& isAnyPaused);  // why one of them is lost
+  static DBError WaitForHosts(DBTransaction const& transaction);
   static DBError LockOutCopiesOfAll(DBTransaction& transaction);
 
   DBError Validate(DBTransaction& transaction, Table& table, std::vector<HBSerialKey<5>> const& fields,

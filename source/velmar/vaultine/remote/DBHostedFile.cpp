@@ -25,6 +25,7 @@
 #include "support/Directory.h"
 #include "support/MemoryReserve.h"
 #include "support/Thread.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/records/MissedValues.h"
@@ -72,7 +73,10 @@ DBHostedFile::DBHostedFile(UniversalPath const& path, DBSession& session, unistr
       mOpener(&session),
       mCertificateCheck(certificateCheck),
       mCopy(*this, *this) {}
-DBHostedFile::~DBHostedFile() { static_cast<void>(DBHostedFile::Close()); }
+DBHostedFile::~DBHostedFile() {
+  static_cast<void>(DBHostedFile::Close());
+  PausingThreads::Forget(*this);
+}
 
 void DBHostedFile::Install() {
   DBHostMoment::sBegin = &BeginMoment;
@@ -851,10 +855,12 @@ std::uint32_t DBHostedFile::AskForNews() {
   isAsking = true;
   std::uint32_t last = 0;
   bool isThere = false;
+  bool isPaused = false;
   {
     Reader const reader(*this);
-    isThere = HearNews(host, reader.GetSession(), file, &last);
+    isThere = HearNews(host, reader.GetSession(), file, &last, &isPaused);
   }
+  PausingThreads::NoteAtHost(*this, isPaused);
   if (!isThere) {  // or he has closed the file
     std::lock_guard const lock(sHostedMutex);
     bool const isFormer =
@@ -866,7 +872,7 @@ std::uint32_t DBHostedFile::AskForNews() {
 }
 
 bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file,
-                            std::uint32_t* last) {
+                            std::uint32_t* last, bool* isPaused) {
   RCTransaction call(host, 84, 24, session, file);
   call.Push(file);
   Error const error = call.Send();
@@ -874,6 +880,7 @@ bool DBHostedFile::HearNews(RCConnectionPtr const& host, std::uint32_t session, 
   if (error != 0 || call.HasFailed() || !isOpen) return false;
   FollowEdits(*host, file, PopEdits(call));
   if (last && call.ContentAvailable() >= sizeof *last) *last = call.Pop<std::uint32_t>();
+  if (isPaused) *isPaused = call.ContentAvailable() != 0 && call.Pop<std::uint8_t>() != 0;
   return true;
 }
 

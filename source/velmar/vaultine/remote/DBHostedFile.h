@@ -44,7 +44,8 @@ public:
   static void FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits);
   // A call to the host only for what comes along with its answer.
   static bool HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file,
-                       std::uint32_t* last = nullptr);  // the number of all that he has told so far
+                       std::uint32_t* last = nullptr,  // the number of all that he has told so far
+                       bool* isPaused = nullptr);      // his file: whoever changes it waits
   // What a host says without being asked.
   static void Follow(RCConnection& connection, std::int32_t code, unsigned char const* bytes,
                      std::uint16_t length);

@@ -3,6 +3,7 @@
 #include "DBMetaTree.h"
 #include "NetHostInternalFileUser.h"
 #include "RCConnection.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/HostRules.h"
@@ -74,6 +75,7 @@ bool RCGetCalcGuestCount::Perform() {
   auto const file = PopFile(*this);
   HostRules::TellNews(GetConnection());
   ResetPerformPush();
+  Push(std::uint8_t{file && file->HasFile() && PausingThreads::HaveAny(*file->GetMainFile())});
   Push(GetConnection().CountNews());
   PushEdits(*this, file ? file->GetMainFile() : nullptr);
   Push(file && file->HasFile() ? file->CalcGuestCount() : 0);
