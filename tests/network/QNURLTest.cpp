@@ -345,7 +345,10 @@ TEST(TextDataReceiverTest, FindsOutWhatATextIs) {
       {u"http://h/a.html", "", "<meta charset=\"windows-1252\"><p>\x80", 0,
        u"<meta charset=\"windows-1252\"><p>€"},
       {u"http://h/a", "Content-Type: text/plain; charset=utf-8\r\n", {"\xFE\xFF\0a", 4}, 0, u"a"},
-      {u"http://h/a.csv", "", "\xEF\xBB\xBF" "a;b", 0, u"a;b"},
+      {u"http://h/a.csv", "",
+       "\xEF\xBB\xBF"
+       "a;b",
+       0, u"a;b"},
       {u"http://h/a.png", "", "text", 507, u""},
       {u"http://h/a.txt?b=1.png", "", "text", 0, u"text"},
       {u"http://h/a", "", {"\0\1\2", 3}, 507, u""},

@@ -73,6 +73,30 @@ TEST_F(DBFunctionTest, CallsFunctionsOfTheFile) {
 }
 
 // Stored values follow the fields that their formula hands to a function. What that read of records itself, nobody would follow.
+// Who copies functions into a file of another language does so by a catalog that writes them as all languages read them.
+TEST_F(DBFunctionTest, AreWrittenInTheLanguageOfTheirCatalog) {
+  ASSERT_EQ(Define(u"Tax", u"x", u"Min(x * 1.5; 4)"), 0);
+  DBFunctionCatalog german(*file, Locale::kGerman);
+  HBSerialKey<7> const tax = german.GetKeyByName(u"Tax");
+  unistring body;
+  ASSERT_EQ(DBFunction(german, tax).GetBodyCalculation(body), 0);
+  EXPECT_EQ(body, u"Min(x * 1,5; 4)");
+  DBFunction function(german, tax);
+  ASSERT_EQ(function.Open(), 0);
+  ASSERT_EQ(function.Set(u"Tax", u"x", Text(u"x * 2,5")), 0);
+  ASSERT_EQ(function.Commit(), 0);
+  EXPECT_EQ(Evaluate(u"Tax(1)"), "2.5");
+}
+
+// A text from a file of another language keeps that. What is made of it is written as here.
+TEST_F(DBFunctionTest, DatesOfOtherLanguagesBecomeThoseOfTheFile) {
+  DBData value;
+  ASSERT_EQ(value.SetAsText(u"7.5.2024 13:05", Locale::kGerman), 0);
+  file->GetGlobalVars().SetVariableValue(u"$$due", value, true);
+  EXPECT_EQ(Evaluate(u"\"due \" & GetAsTimestamp($$due)"), "due 5/7/2024 13:05:00");
+  EXPECT_EQ(Evaluate(u"Month(\"\" & GetAsDate(GetAsTimestamp($$due)))"), "5");
+}
+
 TEST_F(DBFunctionTest, NameNoFieldsOfRecords) {
   AddFields({{u"VAT", kDataNumber, DBField::kGlobal}});
   EXPECT_EQ(Define(u"NetPrice", u"", u"Orders::Price * 0.8"), kErrorNoRelationship);

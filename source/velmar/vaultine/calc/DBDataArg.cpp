@@ -136,7 +136,9 @@ void DBDataArg::SetNumberAs(FixPt const& number, DBDataType type, DBFileUser con
 }
 
 void DBDataArg::SetDateTime(DateTime const& value, DBDataType type, DBFileUser const* fileUser) {
-  EditData(fileUser).SetDateTime(value, type, type);
+  DBData& data = EditData(fileUser);
+  if (fileUser) data.SetFileUser(fileUser);  // it may have been made of a text from elsewhere
+  data.SetDateTime(value, type, type);
   SetType(type);
 }
 

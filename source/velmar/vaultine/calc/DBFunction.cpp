@@ -105,7 +105,7 @@ void DBFunction::SetIsAvailableToUser(bool available) {
 
 DBError DBFunction::ParseParamList(DBCalcParse&, unistring const& parameters,
                                    DBCalcScan::Variables& variables) const {
-  char16_t const separator = GetFileUser().GetLocale().international().GetListSeparator();
+  char16_t const separator = GetFunctionCatalog().GetLocale().international().GetListSeparator();
   std::size_t begin = 0;
   while (begin < parameters.size()) {
     std::size_t end = begin;
@@ -162,7 +162,7 @@ DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text
                         DBFunctionNameRemap const* remap) {
   if (!IsOpen()) return kNotOpen;
   DBFileUser& fileUser = GetFileUser();
-  DBCalcParse parser(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog());
+  DBCalcParse parser(GetFunctionCatalog().GetLocale(), &fileUser.GetTableAliasCatalog());
   DBCalcScan::Variables variables;
   if (DBError const error = ParseParamList(parser, parameters, variables); error != 0) return error;
   std::vector<unistring> const names = variables;
@@ -186,7 +186,7 @@ DBError DBFunction::Set(unistring const& name, unistring const& parameters, Text
 DBError DBFunction::SetBodyCalculation(unistring const& body) {
   if (!IsOpen()) return kErrorMissing;
   DBFileUser& fileUser = GetFileUser();
-  DBCalcParse parser(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog());
+  DBCalcParse parser(GetFunctionCatalog().GetLocale(), &fileUser.GetTableAliasCatalog());
   DBCalcScan::Variables variables = GetParameterList();
   return StoreBody(parser, Text(body), variables);
 }
@@ -200,7 +200,7 @@ DBError DBFunction::GetBodyAsText(Text& body) const {
   if (!GetDataPos(node) || !ReadWhole(node, form, tokens)) return kErrorMissing;
   DBFileUser& fileUser = GetFileUser();
   BufferSwapIStream stream(tokens.data(), tokens.size());
-  return DBCalcScan(fileUser.GetLocale(), &fileUser.GetTableAliasCatalog())
+  return DBCalcScan(GetFunctionCatalog().GetLocale(), &fileUser.GetTableAliasCatalog())
       .UnTokenize(body, stream, GetParameterList());
 }
 
