@@ -439,6 +439,52 @@ TEST_F(DBContainersTest, LostFilesComeBackWithTheirContent) {
   }
 }
 
+// Somebody can make two documents with one digest: the second one is no other's, and the first stays what it was.
+TEST_F(DBContainersTest, WhatHasTheDigestOfAnotherIsItself) {
+  for (char16_t const* name : {u"Inside", u"Open", u"Secure"}) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    std::string const contract = Noise(5000, 1);
+    std::string const forged = Noise(5000, 2);
+    DBData value;
+    HBSerialKey<9> const model = AddPicture(name, forged);
+    ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, model), name, value), 0);
+    CRC const digest = value.GetBinaryData().GetStored()->GetCRC();
+    value = DBData();
+    Delete(model);
+    ASSERT_EQ(GetCounts(), "");
+
+    HBSerialKey<9> const first = AddPicture(name, contract);
+    ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, first), name, value), 0);
+    HBSerialKey<5> const entry = value.GetBinaryData().GetKey();
+    HBKey<255> same = LibraryEntry::GetIndexPath(orders);
+    same.Append(KGlobal, HBKey<17>(digest.GetBytes(), CRC::kSize));
+    HBPosition(file->GetMainFile(), same).Put(entry, nullptr, 0);
+    value = DBData();
+
+    bool const isOutside = name != std::u16string_view(u"Inside");
+    if (isOutside)
+      std::filesystem::remove(GetFolder() + "/" + GetFiles().at(0));  // nobody can look at it then
+    HBSerialKey<9> const second = AddPicture(name, forged);
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), name), isOutside ? "none" : contract);
+    AddPicture(name, contract);
+    AddPicture(name, forged);
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, first), name), contract);
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, second), name), forged);
+    EXPECT_EQ(GetCounts(), "2 2");
+    ASSERT_EQ(GetValue(DBRecordCursor(*file, orders, second), name, value), 0);
+    HBSerialKey<5> found;
+    EXPECT_TRUE(DBLibrary(*file, orders).Lookup(value.GetBinaryData(), found));
+    EXPECT_EQ(found, value.GetBinaryData().GetKey());
+    value = DBData();
+
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders);
+    while (cursor.GetNext()) ASSERT_EQ(cursor.Delete(transaction), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetCounts(), "");
+  }
+}
+
 // The disk of a paused file may still need them. They go with the closing, or with the opening after a power cut.
 TEST_F(DBContainersTest, DamagedFilesGoAlsoWhenTheirFileIsPaused) {
   std::string const photo = Noise(5000, 1);

@@ -218,9 +218,33 @@ bool HasOthersFile(StoredContainer const& entry) {
                      [&](StoredContainer::File const& file) { return entry.IsOthers(file); });
 }
 
-// Digests don't tell where a stream ends: one that has all of another value in it would stand for that. Nor do they tell whether
-// the database has lost some of it with a damaged page. Files outside are looked at by themselves, and repaired.
-bool HasSameStreams(DBBinaryData& value, StoredContainer& entry, bool isOutside) {
+// The database also has the digest of the file itself, which secure storage has encrypted by a key of the entry's own. Somebody can make
+// two contents that have one digest, but not both. So a file that was lost is known, too, and none comes from the cloud for this.
+bool HasDigestOfFile(ByteBuffer const& bytes, QuadChar type, StoredContainer& entry,
+                     DBContainerPlace const& place) {
+  ByteBuffer reference;
+  DBContainerFile file;
+  if (entry.OpenStream(type.GetRemoteQuad(), reference) != 0 || !DBContainerFile::Read(reference, file))
+    return false;
+  ByteBuffer stored = bytes;
+  if (place.IsSecure()) {
+    ByteBuffer secret;
+    std::string_view key;
+    if (entry.OpenStream(QuadChar::kType_ENCR, secret) != 0 || secret.GetWhole(key) != 0 ||
+        stored.Reset(new EncryptSwapIStream(bytes, place.encryptionType, key.data(), key.size())) != 0)
+      return false;
+  }
+  CRCContext context;
+  return context.Update(stored) == 0 && context.Get() == file.digest;
+}
+
+}  // namespace
+
+// Digests don't tell where a stream ends: one that has all of another value in it would stand for that. Somebody may have made two
+// contents with one digest, to have them taken for each other. Nor do digests tell whether the database has lost some of it with a
+// damaged page. Whether files outside are whole is looked at by itself, and repaired.
+bool ContainerSave::HasSameStreams(DBBinaryData& value, StoredContainer& entry,
+                                   DBContainerPlace const* place) {
   std::map<QuadChar, ByteBuffer> wanted;
   std::map<QuadChar, std::uint64_t> stored;  // their sizes
   std::vector<DBStoredContainer::Stream> table;
@@ -240,12 +264,11 @@ bool HasSameStreams(DBBinaryData& value, StoredContainer& entry, bool isOutside)
     auto const& [type, bytes] = stream;
     auto const its = stored.find(type);
     if (its == stored.end() || its->second != bytes.GetSize()) return false;
+    if (place && type.IsRemotableType() && HasDigestOfFile(bytes, type, entry, *place)) return true;
     ByteBuffer there;
-    return (isOutside && type.IsRemotableType()) || (entry.OpenStream(type, there) == 0 && there == bytes);
+    return entry.OpenStream(type, there) == 0 && there == bytes;
   });
 }
-
-}  // namespace
 
 // In a copy of the database some have files that belong to the original, and go with its records.
 bool ContainerSave::Share(DBBinaryData& value, Error& error) {
@@ -254,7 +277,7 @@ bool ContainerSave::Share(DBBinaryData& value, Error& error) {
     mStored = DBContainerStore::Get().Hold(mFileUser, mTable, key);
     auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
     if (!entry || (mPlace && entry->GetOwner() != owner) ||
-        !HasSameStreams(value, *entry, mPlace.has_value()))
+        !HasSameStreams(value, *entry, mPlace ? &*mPlace : nullptr))
       continue;
     mKey = key;
     if (mPlace &&

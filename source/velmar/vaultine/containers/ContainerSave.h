@@ -33,6 +33,8 @@ public:
                         DBContainerPlace const* wanted);
   // Whether what it was saved as before can be trusted. Nobody but the engine writes encrypted files.
   static Error CheckFormer(DBBinaryData& value);
+  // Whether an entry that has the value's digest has its content, too; null: a value without files outside.
+  static bool HasSameStreams(DBBinaryData& value, StoredContainer& entry, DBContainerPlace const* place);
   static unistring SolvePath(DBField const& field, DBCursor const* cursor);
 
   HBSerialKey<5> const& GetKey() const noexcept { return mKey; }

@@ -2,6 +2,7 @@
 
 #include "DBFileUser.h"
 #include "vaultine/catalog/DBCatalogList.h"
+#include "vaultine/containers/ContainerSave.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBHostContainers.h"
@@ -46,8 +47,19 @@ std::unique_ptr<DBCatalogMember> DBLibrary::MakeMember(HBAbstractKey const& key)
 DBError DBLibrary::Open(bool) { return kErrorNotPossible; }
 
 bool DBLibrary::Lookup(DBBinaryData& value, HBSerialKey<5>& key) const {
+  HBFile* const file = GetFileUser().GetMainFile();
   CRC crc;
-  return value.GetCRC(crc) == 0 && Lookup(crc, key);
+  if (!file || value.GetCRC(crc) != 0) return false;
+  DBContainerPlace place;
+  bool const isOutside = value.GetPlace(place);
+  for (HBSerialKey<5> const& same : LibraryEntry::FindByDigest(file, mTable, crc)) {
+    std::shared_ptr<DBStoredContainer> const held = DBContainerStore::Get().Hold(GetFileUser(), mTable, same);
+    auto* const entry = dynamic_cast<StoredContainer*>(held.get());
+    if (!entry || !ContainerSave::HasSameStreams(value, *entry, isOutside ? &place : nullptr)) continue;
+    key = same;
+    return true;
+  }
+  return false;
 }
 
 bool DBLibrary::Lookup(CRC const& crc, HBSerialKey<5>& key) const {
