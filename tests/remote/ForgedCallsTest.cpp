@@ -492,6 +492,22 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
         Lock{records, kDBLockIX, false}, Lock{records, kDBLockIW, true}, Lock{order, kDBLockW, true}})
     test(each);
 
+  // Those of his commits stay, also where he has had one himself before.
+  ASSERT_EQ(lock(records, kDBLockIX), 0);
+  static_cast<void>(DBLockMgr::Get().Unlock(DBLockUser(*clerks, 7), DBLock::MakePath(*clerks, records),
+                                            kDBLockIX, 0, DBMesgAddr::sNoAddress));
+  {
+    NetGuestFile::Commit const commitOfHis(*guests.front(), 7);
+    NetGuestId const& id = guests.front()->GetId();
+    DBLock own(DBLockUser(id.session, 7, id.connection, true), DBLock::MakePath(*file, records), kDBLockIX);
+    ASSERT_EQ(own.Lock(0), 0);
+    guests.front()->EndShortLocks(0);
+    DBLock copy(DBLockUser(*file, 8), DBLock::MakePath(*file, records), kDBLockR);
+    EXPECT_EQ(copy.Lock(0), kErrorLockConflict);
+    EXPECT_EQ(own.Unlock(0), 0);
+    guests.front()->EndShortLocks(0);
+  }
+
   // With full access he may take his time for all but what he only reads.
   DBUserAccount account(*file, u"Ida");
   ASSERT_EQ(account.Open(), 0);

@@ -376,6 +376,10 @@ bool NetGuestFile::ShortLock::IsHeld() const {
   return DBLockMgr::Get().FindLock(user, path, type) != kDBLockNone;
 }
 
+void NetGuestFile::ShortLock::End() const {
+  static_cast<void>(DBLockMgr::Get().LocalUnlock(user, path, type, nullptr));
+}
+
 bool NetGuestFile::MayHaveShortLock() {
   std::lock_guard const lock(mShortLocksMutex);
   while (!mShortLocks.empty() && !mShortLocks.front().IsHeld()) mShortLocks.pop_front();
@@ -389,17 +393,23 @@ void NetGuestFile::NoteShortLock(DBLockType type, DBLockUser const& user, DBLock
 }
 
 void NetGuestFile::EndShortLocks(std::uint32_t milliseconds) {
-  std::deque<ShortLock> ended;
-  {
-    std::lock_guard const lock(mShortLocksMutex);
-    mIsTurnOfOthers = false;
-    if (mShortLocksSince.DiffCurrentmSecs() < milliseconds) return;
-    std::erase_if(mShortLocks, [](ShortLock const& known) { return !known.IsHeld(); });
-    mIsTurnOfOthers = !mShortLocks.empty();
-    ended.swap(mShortLocks);
-  }
-  for (ShortLock const& held : ended)
-    static_cast<void>(DBLockMgr::Get().LocalUnlock(held.user, held.path, held.type, nullptr));
+  std::lock_guard const lock(mShortLocksMutex);
+  mIsTurnOfOthers = false;
+  if (mShortLocksSince.DiffCurrentmSecs() < milliseconds) return;
+  std::erase_if(mShortLocks, [](ShortLock const& known) { return !known.IsHeld(); });
+  mIsTurnOfOthers = !mShortLocks.empty();
+  for (ShortLock const& held : mShortLocks) held.End();
+  mShortLocks.clear();
+}
+
+// One that he has given back would be taken for that of the commit, which locks out copies itself.
+void NetGuestFile::EndShortLocksFor(std::uint32_t commit) {
+  std::lock_guard const lock(mShortLocksMutex);
+  std::erase_if(mShortLocks, [&](ShortLock const& known) {
+    bool const isCommits = known.type == kDBLockIX && known.user.GetTransactionId() == commit;
+    if (isCommits) known.End();
+    return isCommits;
+  });
 }
 
 void NetGuestFile::NoteAwaited(DBLockPathPtr const& path) {
@@ -452,6 +462,7 @@ NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
 }
 
 NetGuestFile::Commit::Commit(NetGuestFile& guest, std::uint32_t transaction) : mGuest(guest) {
+  guest.EndShortLocksFor(transaction);
   std::lock_guard const lock(guest.mCommitMutex);
   guest.mCommitted = transaction;
 }

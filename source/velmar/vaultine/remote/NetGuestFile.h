@@ -196,8 +196,10 @@ private:
   HiddenData mHiddenData{*this};
   GuestContainers mContainers{*this};
   GivenRows mGivenRows;
+  void EndShortLocksFor(std::uint32_t commit);
   struct ShortLock {
     bool IsHeld() const;  // most have been given back
+    void End() const;
     DBLockType type;
     DBLockUser user;
     DBLockPathPtr path;
