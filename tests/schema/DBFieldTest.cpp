@@ -104,6 +104,17 @@ TEST_F(DBFieldTest, KeepsTheOrderThatUsersGive) {
   EXPECT_EQ(Names(stored, DBCatalog::kByKey), "D, C, A, Sum, Day, E");
   EXPECT_EQ(Names(stored, DBCatalog::kByName), "A, C, D, Day, E, Sum");
   EXPECT_EQ(Names(stored, DBCatalog::kByType), "A, C, D, E, Day, Sum");
+
+  schema.emplace(*user);
+  fields = &schema->GetFieldCatalog(table);
+  ASSERT_EQ(fields->Open(), 0);
+  DBMemberTypedIterator<DBField> byType(*fields, DBCatalog::kByType);
+  fields->RebuildOrdering(byType, true);
+  EXPECT_TRUE(schema->IsDirty()) << "or else nobody would store it";
+  ASSERT_EQ(schema->Commit(), 0);
+  Reopen();
+  EXPECT_EQ(Names(user->GetTableProxy(table).GetFieldCatalog(), DBCatalog::kByCustomOrder),
+            "Sum, Day, E, D, C, A");
 }
 
 TEST_F(DBFieldTest, DuplicateIsAFieldOfItsOwn) {

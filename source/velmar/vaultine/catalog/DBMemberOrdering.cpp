@@ -227,6 +227,7 @@ void M_DBCustomList::RebuildOrdering(DBCatalog::DBMemberIterator& iterator, bool
     place.Increment(1);
     list.Put(place, key);
   }
+  mCatalog.SetDirty(true);
   iterator.SetIgnorePrivileges(ignored);
 }
 
