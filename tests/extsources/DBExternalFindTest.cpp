@@ -237,7 +237,7 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
     }
   }
   EXPECT_GT(found, 150);
-  for (char16_t const* const field : {u"day", u"hour", u"at"})
+  for (char16_t const* const field : {u"n", u"f", u"x", u"day", u"hour", u"at"})
     EXPECT_EQ(Find(there, field, u"*"), Find(here, field, u"*"));
 }
 

@@ -1,6 +1,9 @@
 #include "vaultine/find/DBRequestValidator.h"
 
+#include <algorithm>
+
 #include "DBData.h"
+#include "support/Unicode.h"
 #include "vaultine/find/DBTimeCriteriaParser.h"
 #include "vaultine/values/DateTypes.h"
 
@@ -21,6 +24,10 @@ DBError DBRequestValidator::Validate() {
 DBError DBRequestValidator::Process(Text& token, std::uint32_t position, Opcode /*opcode*/, bool /*relaxed*/,
                                     std::uint32_t& next, std::uint32_t& end) {
   if (token.IsEmpty() || GetDataType() == kDataText || !mIsStrict) return 0;
+  std::u16string_view const term = token.View();
+  // Stars alone find whatever the field holds.
+  if (std::all_of(term.begin(), term.end(), [](char16_t c) { return Unicode::ConvertToASCII(c) == u'*'; }))
+    return 0;
   std::uint32_t const length = token.GetLength();
   DBError const error = DBData::Validate(token, GetLocale(), GetDataType(), mIsStrict, mAllowsOthers);
   if (error != 0 || token.GetLength() == length || next - position < length) return error;
