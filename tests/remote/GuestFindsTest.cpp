@@ -12,6 +12,7 @@
 #include "DBFileReference.h"
 #include "DBFind.h"
 #include "DBFunction.h"
+#include "DBIndexCursor.h"
 #include "DBIndexSet.h"
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
@@ -1024,6 +1025,30 @@ TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
   EXPECT_EQ(error, 0);
   EXPECT_EQ(left, 0);
   Liar::TellTruth();
+}
+
+// It isn't missing: nobody needs to have it built.
+TEST_F(GuestFindsTest, AnIndexIsEmptyForWhoSeesNoRecords) {
+  auto const index = DBIndexSet::Create(*file, orders, KeyOf(*file, u"Customer"));
+  ASSERT_EQ(index->AddFlavor(DBIndexTree::GetOption(DBIndexTree::kByValue)), 0);
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"No orders"), 0);
+  DBAccess access;
+  access.SetDefaultFieldAccess(DBAccessLevel::kReadOnly);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kNoRows);
+  set.SetTableAccess(orders, access);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Noa", u"plum", set.GetKey());
+  Users users(*this, {u"Noa", u"plum"});
+  for (DBFileUser* const user : {users.local.get(), users.guest.get()}) {
+    DBError error;
+    auto const seen = DBIndexSet::Create(*user, all.alias, KeyOf(*user, u"Customer"), &error);
+    EXPECT_EQ(error, 0);
+    EXPECT_FALSE(DBIndexCursor(seen).GetNext());
+    static_cast<void>(DBIndexSet::Create(*user, all.alias, KeyOf(*user, u"Price"), &error));
+    EXPECT_EQ(error, kErrorNoIndex);
+  }
 }
 
 // Whoever may do everything at the host may do it from elsewhere.

@@ -25,6 +25,14 @@ HBKey<30> IndexSetKey(DBTableProxy const& proxy) {
   return path;
 }
 
+// A host gives nothing of a table's indexes to who sees none of its records: they are empty for him, and not missing.
+bool IsKeptBack(DBField const& field) {
+  DBFileUser& owner = field.GetFileUser();
+  HBSerialKey<5> const table(field.GetBaseTableKey());
+  return owner.IsRemote() && field.HasAnyOfOptions(DBField::kIndexMask) &&
+         DBAccess(owner, table).GetRowAccessLevel(DBAccess::kView) == DBAccess::kNoRows;
+}
+
 bool SetBeyond(DBRow& row, bool forward) {
   row.Set(forward ? KEnd : KBegin, 0);
   return false;
@@ -116,8 +124,8 @@ std::shared_ptr<DBIndexSet> DBIndexSet::Create(DBFileUser& fileUser, HBSerialKey
   DBIndexContext& indexes = DBIndexContext::Get();
   if (set->GetStatus() == 0 && indexes.IsOutdated(set->GetField()))
     static_cast<void>(indexes.Build(set->GetField(), DBField::kIndexed));  // else it is walked as it is
-  if (error)
-    *error = set->GetStatus() == 0 && !set->HasAnyIndex() ? DBError(kErrorNoIndex) : set->GetStatus();
+  if (error) *error = set->GetStatus();
+  if (error && *error == 0 && !set->HasAnyIndex() && !IsKeptBack(set->GetField())) *error = kErrorNoIndex;
   return set;
 }
 
