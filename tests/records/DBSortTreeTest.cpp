@@ -254,6 +254,60 @@ TEST_F(DBSortTreeTest, WhatBreaksOffMayBeSortedAgain) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 1}));
 }
 
+// Each may have other neighbours by the time when its values are known, and subtotals stand where neighbours differ.
+TEST_F(DBSortTreeTest, GroupsAreRightWhateverAFormulaDoesToTheOrder) {
+  struct Asked : DBFileUser {
+    using DBFileUser::DBFileUser;
+    DBError OnDataRequest(DBCursor const&, DBField const&, std::int16_t, DBData&) override {
+      if (click && left-- == 0) std::exchange(click, nullptr)();
+      return kErrorMissing;
+    }
+    std::function<void()> click;
+    int left = 0;
+  };
+  AddFields({{u"Place", kDataNumber, DBField::kUnstored, 0, u"Quantity"}});
+  AddOrders({{u"", u"1"}, {u"", u"2"}, {u"", u"2"}, {u"", u"3"}, {u"", u"3"}, {u"", u"4"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  SessionWith<Asked> hers;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  auto& asked = static_cast<Asked&>(*user);
+  std::shared_ptr<DBRecordSet> const all = DBResultSet::Create(*user, orders);
+  DBSortSpec spec;
+  spec.Add(By(u"Place"));
+  HBSerialKey<9> const late(4);
+  int changes = 0;
+  for (std::uint64_t const other : {1, 2, 3, 5, 6}) {
+    for (bool const comes : {false, true}) {
+      bool isOver = false;
+      for (int at = 0; !isOver; ++at) {
+        SCOPED_TRACE(testing::Message() << other << (comes ? " comes" : " goes") << " at " << at);
+        ASSERT_LT(at, 200);
+        DBSortTree tree(*all, spec);
+        DBSortTree calm(*all, spec);
+        for (std::uint64_t const row : {1, 2, 3, 5, 6}) {
+          if (row != other || !comes) tree.Add(HBSerialKey<9>(row));
+          if (row != other || comes) calm.Add(HBSerialKey<9>(row));
+        }
+        calm.Add(late);
+        asked.left = at;
+        asked.click = [&] {
+          ++changes;
+          comes ? tree.Add(HBSerialKey<9>(other)) : tree.Remove(HBSerialKey<9>(other));
+        };
+        tree.Add(late);
+        isOver = asked.click != nullptr;
+        asked.click = nullptr;
+        if (isOver) break;
+        EXPECT_EQ(GetRows(tree), GetRows(calm));
+        for (std::int64_t place = 1; place <= tree.GetCount(); ++place)
+          EXPECT_EQ(tree.GetNextGroup(place, 1), calm.GetNextGroup(place, 1)) << place;
+      }
+    }
+  }
+  EXPECT_GT(changes, 10);
+}
+
 // Keys end after a hundred letters.
 TEST_F(DBSortTreeTest, TextsThatGoOnFollowThoseThatEnd) {
   for (std::size_t const length : {101, 100, 150, 99}) AddOrder(unistring(length, u'x'), u"1", u"1");

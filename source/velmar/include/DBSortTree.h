@@ -91,7 +91,8 @@ private:
   std::int64_t FirstOf(std::size_t block) const;
   bool GetEntry(std::int64_t place, Entry& entry) const;
   void Append(std::vector<Entry> const& entries);
-  void Insert(std::int64_t place, std::uint64_t row, std::string const& key);
+  template <class Search>
+  std::int64_t Insert(Search const& search, std::uint64_t row, std::string const& key);
   std::int64_t FindPlace(std::string const& key, std::uint64_t row) const;
   std::int64_t Scan(std::uint64_t row) const;
   std::string KeyOf(std::uint64_t row) const;
@@ -103,11 +104,12 @@ private:
   static constexpr std::size_t kMostEntries = 110;  // 9 bytes each
   DBRowSet& mRows;
   int const mLevels;
-  std::unique_ptr<DBSortKeys> const mKeys;
+  mutable std::unique_ptr<DBSortKeys> mKeys;
   mutable std::recursive_mutex mMutex;
   mutable HBTempPosition mNode;
   std::vector<Block> mBlocks;
   std::uint32_t mLastId = 0;
+  std::uint32_t mChangeCount = 0;
   bool mHasKeyOrder = true;
   // Formulas by which it is sorted may ask for places in it, and are answered without keys: else each would ask for the next.
   mutable bool mUsesKeys = false;

@@ -16,20 +16,27 @@ namespace Velmar {
 // A node of the order has 9 bytes for each row: its id and its level. So it is when it travels: then the ids are big-endian, and the
 // nodes are counted from 1 in their order.
 
+// They read one record at a time. Whoever adds a row while a formula is at work for another one has keys of his own.
 class DBSortTree::KeysInUse {
 public:
-  explicit KeysInUse(DBSortTree const& tree) noexcept
-      : mTree(tree), mFormer(std::exchange(tree.mUsesKeys, true)) {}
+  explicit KeysInUse(DBSortTree const& tree) : mTree(tree) {
+    if (tree.mUsesKeys) mFormer = std::exchange(tree.mKeys, std::make_unique<DBSortKeys>(*tree.mKeys));
+    tree.mUsesKeys = true;
+  }
   ~KeysInUse() {
-    mTree.mUsesKeys = mFormer;
-    if (!mFormer) mTree.mKeys->LeaveRow();
+    if (mFormer) {
+      mTree.mKeys = std::move(mFormer);
+    } else {
+      mTree.mUsesKeys = false;
+      mTree.mKeys->LeaveRow();
+    }
   }
   KeysInUse(KeysInUse const&) = delete;
   KeysInUse& operator=(KeysInUse const&) = delete;
 
 private:
   DBSortTree const& mTree;
-  bool const mFormer;
+  std::unique_ptr<DBSortKeys> mFormer;
 };
 
 DBSortTree::DBSortTree(DBRowSet& rows, DBSortSpec const& spec)
@@ -48,6 +55,7 @@ void DBSortTree::Clear() {
   mEntries.clear();
   mLoaded = ~std::size_t{0};
   mIsChanged = false;
+  ++mChangeCount;
   mHasKeyOrder = true;
 }
 
@@ -82,6 +90,7 @@ void DBSortTree::Store() const {
 // After a change of the entries that are loaded.
 void DBSortTree::Touch(std::size_t block) {
   mIsChanged = true;
+  ++mChangeCount;
   mFirst.resize(std::min(mFirst.size(), block + 1));
   mBlocks[block].count = static_cast<std::uint16_t>(mEntries.size());
   std::uint8_t highest = 0;
@@ -94,6 +103,7 @@ void DBSortTree::Drop(std::size_t block) {
   mNode.Delete(HBSerialKey<5>(mBlocks[block].id));
   mBlocks.erase(mBlocks.begin() + static_cast<std::ptrdiff_t>(block));
   mIsChanged = false;
+  ++mChangeCount;
   mLoaded = ~std::size_t{0};
   mFirst.clear();
 }
@@ -236,18 +246,31 @@ std::int64_t DBSortTree::Scan(std::uint64_t row) const {
 
 // --- Changes -----------------------------------------------------------------------------------------------
 
-void DBSortTree::Insert(std::int64_t place, std::uint64_t row, std::string const& key) {
+template <class Search>
+std::int64_t DBSortTree::Insert(Search const& search, std::uint64_t row, std::string const& key) {
+  constexpr int kMostTimes = 10;
   auto const levelBetween = [&](std::int64_t other) {
     Entry entry;
     return GetEntry(other, entry) ? static_cast<std::uint8_t>(std::abs(mKeys->Compare(
                                         KeyOf(entry.row).c_str(), entry.row, key.c_str(), row)))
                                   : static_cast<std::uint8_t>(0xFF);
   };
-  std::uint8_t const before = levelBetween(place - 1);
-  std::uint8_t const behind = levelBetween(place);
-  // Formulas that were asked may have taken rows away.
+  std::int64_t place = 0;
+  std::uint8_t before = 0;
+  std::uint8_t behind = 0;
+  // Formulas that are asked may take rows away, or bring others: then it has other neighbours.
+  for (int i = 0; i < kMostTimes; ++i) {
+    std::uint32_t const changes = mChangeCount;
+    place = search();
+    before = levelBetween(place - 1);
+    behind = levelBetween(place);
+    if (mChangeCount == changes) break;
+  }
   place = std::min(place, FirstOf(mBlocks.size()) + 1);
-  if (mBlocks.empty()) return Append({{row, before}});
+  if (mBlocks.empty()) {
+    Append({{row, before}});
+    return place;
+  }
   std::size_t const block = place > FirstOf(mBlocks.size()) ? mBlocks.size() - 1 : FindBlock(place);
   auto const at = static_cast<std::size_t>(place - 1 - FirstOf(block));
   std::vector<Entry>& entries = Load(block);
@@ -274,22 +297,25 @@ void DBSortTree::Insert(std::int64_t place, std::uint64_t row, std::string const
     Load(other)[static_cast<std::size_t>(place - FirstOf(other))].level = behind;
     Touch(other);
   }
+  return place;
 }
 
 std::int64_t DBSortTree::Add(HBSerialKey<9> const& row) {
   std::lock_guard const lock(mMutex);
   KeysInUse const inUse(*this);
   std::string const key = KeyOf(row.GetValue());
-  std::int64_t const place = mHasKeyOrder ? FindPlace(key, row.GetValue()) : FirstOf(mBlocks.size()) + 1;
-  Insert(place, row.GetValue(), key);
-  return place;
+  auto const search = [&] {
+    return mHasKeyOrder ? FindPlace(key, row.GetValue()) : FirstOf(mBlocks.size()) + 1;
+  };
+  return Insert(search, row.GetValue(), key);
 }
 
 void DBSortTree::AddAt(HBSerialKey<9> const& row, std::int64_t place) {
   std::lock_guard const lock(mMutex);
   KeysInUse const inUse(*this);
-  Insert(std::clamp<std::int64_t>(place, 1, FirstOf(mBlocks.size()) + 1), row.GetValue(),
-         KeyOf(row.GetValue()));
+  std::string const key = KeyOf(row.GetValue());
+  Insert([&] { return std::clamp<std::int64_t>(place, 1, FirstOf(mBlocks.size()) + 1); }, row.GetValue(),
+         key);
 }
 
 std::int64_t DBSortTree::Remove(HBSerialKey<9> const& row) {
