@@ -105,6 +105,24 @@ TEST_F(DBUserAccountTest, NewFileHasItsAccountsAndSets) {
       3u);
 }
 
+// Keyboards and machines differ in how they write an accented letter.
+TEST_F(DBUserAccountTest, AccentsAreTheSameHoweverTheyAreTyped) {
+  unistring const names[] = {u"Zo\u00EB", u"Zoe\u0308"};
+  unistring const passwords[] = {u"\u00E9t\u00E9", u"e\u0301te\u0301"};
+  for (unistring const& name : names) {
+    for (unistring const& password : passwords) {
+      AddAccount(*file, name, password, DBPrivileges::KDataEntry());
+      for (unistring const& typedName : names) {
+        for (unistring const& typed : passwords) EXPECT_EQ(Login(*this, typedName, typed).error, 0);
+      }
+      EXPECT_EQ(DBUserAccount(*file, name).TestQNPassword(u"ete", false), 212);
+      EXPECT_EQ(DBUserAccount(*file, name).Delete(), 0);
+    }
+  }
+  AddAccount(*file, names[0], u"rose", DBPrivileges::KDataEntry());
+  EXPECT_EQ(Login(*this, u"Zoe", u"rose").error, 212);
+}
+
 TEST_F(DBUserAccountTest, PasswordGuardsTheFileAndIsNotInIt) {
   unistring const password = u"Correct Horse";
   ChangeAccount(u"Admin",

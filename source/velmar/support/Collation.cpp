@@ -540,15 +540,23 @@ int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_v
 
 // --- Searching ---------------------------------------------------------------------------------------------
 
-std::u16string ComposeLetters(std::u16string_view text) {
-  std::u16string composed(3 * text.size(), u'\0');  // few characters become two or three
+static std::u16string Normalize(UNormalizer2 const* normalizer, std::u16string_view text) {
+  constexpr std::size_t kMost = 4;  // that one character becomes
+  std::u16string changed(kMost * text.size(), u'\0');
   UErrorCode error = U_ZERO_ERROR;
   std::int32_t const size =
-      unorm2_normalize(GetComposer(), text.data(), static_cast<std::int32_t>(text.size()), composed.data(),
-                       static_cast<std::int32_t>(composed.size()), &error);
+      unorm2_normalize(normalizer, text.data(), static_cast<std::int32_t>(text.size()), changed.data(),
+                       static_cast<std::int32_t>(changed.size()), &error);
   if (U_FAILURE(error)) return std::u16string(text);
-  composed.resize(static_cast<std::size_t>(size));
-  return composed;
+  changed.resize(static_cast<std::size_t>(size));
+  return changed;
+}
+
+std::u16string ComposeLetters(std::u16string_view text) { return Normalize(GetComposer(), text); }
+
+std::u16string DecomposeLetters(std::u16string_view text) {
+  UErrorCode error = U_ZERO_ERROR;
+  return Normalize(unorm2_getNFDInstance(&error), text);
 }
 
 CollationPattern::CollationPattern(Locale::Type type, std::u16string_view pattern) : mType(type) {

@@ -24,6 +24,7 @@ int CompareCharacters(Locale::Type type, std::u16string_view a, std::u16string_v
 
 // The text with one character for each letter and its accents, where there is one.
 std::u16string ComposeLetters(std::u16string_view text);
+std::u16string DecomposeLetters(std::u16string_view text);  // each accent by itself
 
 // Begins the library behind it all while there is memory: a part that begins without never works again.
 void PrepareCharacterLibrary() noexcept;

@@ -4,6 +4,7 @@
 #include "DBMetaTree.h"
 #include "DBPrivileges.h"
 #include "cloud/rest/CloudNames.h"
+#include "support/Collation.h"
 #include "support/Digest.h"
 #include "support/FixPt.h"
 #include "support/Unicode.h"
@@ -248,6 +249,18 @@ void DBUserAccount::SetDBPassword(DBPassword const& password) {
   if (HasSufficientAccess() && BeginWrite(position)) password.Write(position, KPassword);
 }
 
+// Some machines write an accented letter as one character, and others as two. A hash knows only the form that was typed first.
+static bool VerifyInAnyForm(DBPassword const& stored, unistring const& password) {
+  if (stored.Verify(password)) return true;
+  for (auto* const getForm : {&ComposeLetters, &DecomposeLetters}) {
+    unistring form = getForm(password);
+    bool const isRight = form != password && stored.Verify(form);
+    form.SecureClear();
+    if (isRight) return true;
+  }
+  return false;
+}
+
 // An account that was of another type until this edit has no password yet: nothing is its password.
 bool DBUserAccount::MatchPasswordData(unistring const& password) const {
   // A host tells nobody what it keeps of passwords, and lets in who knows his own.
@@ -257,7 +270,7 @@ bool DBUserAccount::MatchPasswordData(unistring const& password) const {
   HBPosition position;
   DBPassword stored;
   if (!GetDataPos(position)) return false;
-  return (stored.Read(position, KPassword) && stored.Verify(password)) ||
+  return (stored.Read(position, KPassword) && VerifyInAnyForm(stored, password)) ||
          (WasOtherType() && password.empty());
 }
 

@@ -3,6 +3,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
+#include "support/Collation.h"
 #include "support/Digits.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/DBSharing.h"
@@ -194,9 +195,10 @@ DBError DBUserAccountCatalog::InternalAuthenticator(DBFileUser const* fileUser,
                                                     HBAbstractKey& account) {
   if (!fileUser) return kErrorAccessDenied;
   Accounts accounts(fileUser->GetUserAccountCatalog(), kByCustomOrder);
+  unistring const name = ComposeLetters(credentials.GetUserNameW());
   while (DBUserAccount const* const candidate = accounts.GetNext()) {
     if (candidate->GetUserType() != DBUserAccount::kInternal ||
-        !candidate->GetName().CaseInsensitiveEqual(credentials.GetUserNameW()))
+        !unistring(ComposeLetters(candidate->GetName())).CaseInsensitiveEqual(name))
       continue;
     account = candidate->GetKey();
     DBError const error = candidate->TestQNPassword(credentials.GetPassword(), false);

@@ -5,6 +5,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBUserAccount.h"
 #include "support/ApplicationInfo.h"
+#include "support/Collation.h"
 #include "support/Debug.h"
 #include "support/Random.h"
 #include "support/Unicode.h"
@@ -53,7 +54,7 @@ std::string NetHostInternalFileUser::MakeBadAttemptID(DBAuthenticationInfo const
     Question const question(*this);
     kind = GetPrivilegeExtensionsCatalog().GetKeyByName(login.GetPrivilegeExtension());
   }
-  unistring name = login.GetUserNameW();
+  unistring name = ComposeLetters(login.GetUserNameW());
   std::transform(name.begin(), name.end(), name.begin(), Unicode::FoldCase);  // as accounts are found
   SHA256Context context;
   context.Update(name + kPart + kind.KeyToText() + kPart + from);
