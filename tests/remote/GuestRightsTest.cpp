@@ -49,6 +49,12 @@ protected:
     if (error == 0) error = account.SetPassword(password, true);
     return error == 0 ? account.Commit() : error;
   }
+  void AddWhoOnlyCreates(unistring const& name, unistring const& password) {
+    DBPrivileges set(*file, KUnknown);
+    AllowRecords(set, orders, {DBAccess::kCreate});
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(name, password, set.GetKey());
+  }
 };
 
 TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
@@ -150,10 +156,7 @@ TEST_F(GuestRightsTest, PasswordsAreAsOldAsTheirHostSays) {
 
 // Others would be refused as long as she has them.
 TEST_F(GuestRightsTest, WhoMayOnlyCreateRecordsLocksNoOthers) {
-  DBPrivileges set(*file, KUnknown);
-  AllowRecords(set, orders, {DBAccess::kCreate});
-  ASSERT_EQ(set.Commit(), 0);
-  AddGuest(u"Fay", u"plum", set.GetKey());
+  AddWhoOnlyCreates(u"Fay", u"plum");
   Guest fay(path, u"Fay", u"plum");
   ASSERT_EQ(fay.error, 0);
   HBKey<30> first;
@@ -802,10 +805,7 @@ TEST_F(GuestRightsTest, ValuesOfHiddenRecordsAreTaken) {
   DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(order, others, u"Code", u"A1"), 0);
   ASSERT_EQ(others.Commit(), 0);
-  DBPrivileges set(*file, KUnknown);
-  AllowRecords(set, orders, {DBAccess::kCreate});
-  ASSERT_EQ(set.Commit(), 0);
-  AddGuest(u"Eve", u"pear", set.GetKey());
+  AddWhoOnlyCreates(u"Eve", u"pear");
   Guest eve(path, u"Eve", u"pear");
   ASSERT_EQ(eve.error, 0);
   DBTransaction transaction;

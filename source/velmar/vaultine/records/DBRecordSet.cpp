@@ -92,8 +92,9 @@ DBResultSet::DBResultSet(DBFileUser& fileUser, HBSerialKey<5> const& table, DBTa
             if (mHasAll) {
               UseOwnList(true);
               ++mChoice;
+            } else {
+              NoteListChange();
             }
-            NoteListChange();
             return *mRows;
           })) {
   // A set that takes the name of another one has none of its choices.
