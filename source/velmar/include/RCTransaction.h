@@ -66,8 +66,6 @@ public:
   Error Send();
   // Without waiting, whatever the opcode: who has something to tell to many can't stand still for one who is asleep.
   Error SendOn();
-  // Gives the connection up when the answer takes longer.
-  void SetPatience(std::int64_t milliseconds) noexcept { mPatience = milliseconds; }
 
   std::int8_t GetOpCode() const noexcept { return mHeader.opcode; }
   std::uint32_t GetSessionId() const noexcept { return mHeader.session; }
@@ -171,7 +169,6 @@ private:
   std::uint32_t mLength = 0;
   std::uint32_t mInputLength = 0;
   bool mHasFailed = false;
-  std::int64_t mPatience = INT64_MAX;
   Task* mTask = nullptr;
   MicroTick mStart = MicroTick::CurrentTick();
   MicroTick mEnd;

@@ -176,7 +176,7 @@ Error RCTransaction::Send() {
   call->bytes = std::move(mOwned);
   call->size = mSize;
   call->length = mLength;
-  if (!mTask && mPatience == INT64_MAX && !Thread::CurrentThread()->GetTaskHandler()) {
+  if (!mTask && !Thread::CurrentThread()->GetTaskHandler()) {
     call->result = mConnection->Perform(*call);
   } else if (!WaitFor(call)) {  // the bytes are the other thread's
     mBuffer = nullptr;
@@ -212,7 +212,6 @@ bool RCTransaction::WaitFor(std::shared_ptr<RCCall> const& call) {
   Task* task = mTask;
   while (!call->isDone && mConnection->IsConnected()) {
     if (call->changed.P(TaskHandler::kUpdateInterval)) continue;
-    if (static_cast<std::int64_t>(mStart.DiffCurrentMicroSecs() / 1000) > mPatience) mConnection->GiveUp();
     if (!task) {
       task = &own.emplace(3, Task::kCancellable, 0, 0);
       task->Begin();
