@@ -6,6 +6,7 @@
 #include <sstream>
 #include <utility>
 
+#include "../btree/HiddenNodes.h"
 #include "../files/Accounts.h"
 #include "../records/LateIndex.h"
 #include "../records/Shop.h"
@@ -504,6 +505,23 @@ TEST_F(DBFindTest, FindsWhatAnOlderReleaseHasFiledOtherwise) {
 }
 
 // A find may have been made before others delete its table: then there is none, and not one without a match.
+// With an index that was made meanwhile.
+TEST_F(DBFindTest, FindsRecordsThatAnEarlierReleaseHasHidden) {
+  AddOrder(u"Ann", u"3", u"7");
+  AddOrder(u"Ben", u"2", u"5");
+  HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+  auto const find = [&] {
+    return Find(customer, u"Ann", file->GetLocale(), file->GetTableProxy(orders).GetMasterRecList(), 0);
+  };
+  HBKey<15> records;
+  records.Concat(orders, KItems);
+  HideNodes(*file->GetMainFile(), records);
+  EXPECT_EQ(find(), "0");
+  Reopen();
+  EXPECT_EQ(find(), "1");
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10"}));
+}
+
 TEST_F(DBFindTest, TellsThatTheTableHasGone) {
   AddOrder(u"Ada", u"1", u"1");
   DBError error;

@@ -11,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "../btree/HiddenNodes.h"
 #include "../guests/NotForGuests.h"
 #include "../support/Killed.h"
 #include "../support/NetworkDisk.h"
@@ -64,6 +65,19 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+// An earlier release has hidden some. They come back, but not in a file that is only read.
+TEST_F(DBFileCopyTest, CopiesLackNoHiddenRecords) {
+  HBKey<15> records;
+  records.Concat(orders, KItems);
+  HideNodes(*file->GetMainFile(), records);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_EQ(DBDamagedFile(engine.GetPath()).CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 805);
+  EXPECT_FALSE(engine.GetPath("Compressed.jkd12").Exists());
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+  Open("Compressed.jkd12", [&](DBFileUser& copy) { EXPECT_EQ(GetOrders(copy), all); });
 }
 
 // As the file itself has them once it is closed.

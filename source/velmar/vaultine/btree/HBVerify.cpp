@@ -42,7 +42,7 @@ private:
   HBFile& mFile;
   HVerifyStats* mStats;
   HCacheMgr& mCache;
-  bool const mThorough;     // also searches each page's keys
+  bool const mThorough;     // searches each page's keys, also when a file is opened
   std::uint32_t mLast = 0;  // page
   bool mChecks = true;      // off after a cancel that lets the walk go on
   bool mIsAlone = false;    // holds the file from the first page to the last
@@ -196,7 +196,7 @@ Error Verifier::CheckPage(std::uint32_t number) {
     }
   } else if (mChecks) {
     sound = VerifyLinks(*frame, &mLinks) && VerifyIndexPages(*frame, &mReferenced);
-    if (sound && mThorough && !page.IsIndex() && page.CountOf(1) != 0)
+    if (sound && (mThorough || mStats) && !page.IsIndex() && page.CountOf(1) != 0)
       sound = LeadsTo(page, number, true) && LeadsTo(page, number, false);
   }
   mCache.UnpinPage(404, frame);

@@ -241,6 +241,7 @@ bool HPosChange::LendToNeighbours(Search const& search) {
 // Moves nodes between neighbours, so that the first one ends with a leaf that it has, or else with so many
 // bytes.
 bool HPosChange::ShareNodes(HFrame* left, HFrame* right, HSlotPos lastLeft, std::int32_t wanted) {
+  if (BeginsOrEndsTwice(left->GetPage(), right->GetPage())) return false;
   ForgetTail();
   HBKey<255> oldFirst;
   right->GetPage().GetFirstKey(oldFirst);

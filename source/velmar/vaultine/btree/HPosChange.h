@@ -53,6 +53,11 @@ public:
     mSlot.nearby = true;
   }
 
+  // Brings back what is hidden in a list that begins twice. An earlier release could put a page without nodes amid a list, and filed it
+  // under the begin of that: whoever looked for the first nodes was led there, away from them. What it put into such a list
+  // since begins there anew. Leaves all other lists as they are, and says whether this was one.
+  static bool JoinList(HBFile& file, HBAbstractKey const& list);
+
   static void SplitOutgrownPages(HBFile& file, std::vector<std::uint32_t> const& pages);
   static Error MakeRoomInPages(HBFile& file, std::int32_t bytes);
   // Gives the pages behind the future end of the file the numbers of free ones, and cuts the file.
@@ -92,6 +97,11 @@ private:
   void BeginNextPage(Search& search, Put const& put);
   bool DeleteChildren();  // false when the tree proves to be damaged
   void RemoveNode();
+
+  // Lists that begin twice. Their pages can't become one before they are joined.
+  static bool BeginsOrEndsTwice(HPage const& left, HPage const& right) noexcept;
+  bool JoinAt(std::uint32_t second, HBAbstractKey const& list);
+  void RemoveFirstEnd(HFrame* second, HBAbstractKey const& list);
 
   // Index pages.
   bool SplitPage(HFrame* frame, HPage const& source, HSlotPos lastLeft);

@@ -228,6 +228,7 @@ void HPosChange::FreeTreePage(HFrame* frame, HBAbstractKey const& firstKey) {
 // Moves the nodes of the second page to the first and frees it.
 bool HPosChange::TryMerge(HFrame* left, HFrame* right) {
   if (left->GetPage().GetFreeSpace() + right->GetPage().GetFreeSpace() < kRoomForMerge) return false;
+  if (BeginsOrEndsTwice(left->GetPage(), right->GetPage())) return false;
   HBKey<255> firstKey;
   right->GetPage().GetFirstKey(firstKey);
   HPageChange(*left).AppendPage(right->GetPage());

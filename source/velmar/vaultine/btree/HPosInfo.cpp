@@ -192,6 +192,40 @@ std::uint32_t HPosInfo::CountDataPages(HBFile& file, HBAbstractKey const& key) {
   return count;
 }
 
+bool HPosInfo::BeginsTwice(HBFile& file, HBAbstractKey const& list) {
+  FileShare const share(&file);
+  HBAMSlot slot;
+  slot.file = &file;
+  return file.IsOpen() && HPosInfo(slot, Access::kReadPages).FindSecondBegin(list) != 0;
+}
+
+std::uint32_t HPosInfo::FindSecondBegin(HBAbstractKey const& list) {
+  // Few lists begin a page, so that mostly the index alone tells.
+  HSubKeys const keys(list);
+  HFrame* const index = keys.possible && keys.CanHaveList() ? DescendTo(1, keys) : nullptr;
+  if (!index) return 0;
+  HBKey<255> begin(list);
+  begin.Append(kBeginOfList);
+  HBKey<255> key(KNull);
+  HSlotPos const entry = index->GetPage().FindEntry(keys);
+  if (entry.level > 0) index->GetPage().GetKeyOfSlot(entry, key);
+  bool const isFiled = (key == list || key == begin) && index->GetPage().GetNode(entry).DataLength() == 4;
+  std::uint32_t const number = isFiled ? index->GetPage().GetEntryPage(entry) : 0;
+  mCache.UnpinPage(2, index);
+  HFrame* const second = number != 0 ? Pin(number) : nullptr;
+  if (!second) return 0;
+  Hold(second);
+  std::uint32_t const previous = GetPage().GetPreviousPage();
+  GetPage().GetFirstKey(key);
+  HFrame* const first = previous != 0 && key.Contains(list) ? Pin(previous) : nullptr;
+  if (!first) return 0;
+  Hold(first);
+  GetPage().GetLastKey(key);
+  HBKey<255> end(list);
+  end.Append(kEndOfList);
+  return key.Contains(list) && !(key == list) && !(key == end) ? number : 0;
+}
+
 void HPosInfo::StandAt(Search const& search) {
   mSlot.state = HBAMSlot::kOnNode;
   if (search.depth == search.keys.count) {

@@ -72,6 +72,8 @@ public:
                                     HBAbstractKey const& key);  // where the index leads; 0: nowhere
   // That have something of what lies below a key, by the index alone.
   static std::uint32_t CountDataPages(HBFile& file, HBAbstractKey const& key);
+  // Whether some of a list is hidden; see HPosChange::JoinList.
+  static bool BeginsTwice(HBFile& file, HBAbstractKey const& list);
 
 protected:
   // A key on its way down: how many of its sub-keys a page holds, and the gap of the next one.
@@ -89,6 +91,9 @@ protected:
   void Hold(HFrame* frame) noexcept;  // takes over the pin
   void Lose() noexcept;               // the anchor is gone, or a page could not be read
 
+  // The page to which the index leads with the begin of a list, when that has begun in an earlier one, where the walker stands
+  // then. Else 0.
+  std::uint32_t FindSecondBegin(HBAbstractKey const& list);
   bool Locate(Search& search, Nearby nearby);
   void AppendChildren(std::string& nodes, std::size_t most);
   static bool SearchPage(HPage const& page, Search& search) noexcept;

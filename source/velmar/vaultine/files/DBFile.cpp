@@ -116,6 +116,7 @@ DBRidList& DBFile::GetMasterRecList(HBSerialKey<5> const& table) {
     LockMutex const lock(mMasterListsMutex);
     if (auto const found = mMasterLists.find(table); found != mMasterLists.end()) return *found->second;
   }
+  GetTableFacts(table).ShowRecords(*this, table);
   HBKey<15> path(table);
   path.Append(KMasterList);
   auto made = std::make_unique<DBRidList>(this, path);

@@ -15,6 +15,7 @@
 #include "vaultine/files/FileDraft.h"
 #include "vaultine/files/UnfinishedFile.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -184,6 +185,9 @@ DBError CopyNodes(DBFile& source, HBFile& target, bool clone, Task& task) {
       CloneTable(from, to, key, source.GetLocale().GetType());
       if (!task.ContinueIncrement(1)) return kErrorCancelled;
     } else if (!clone || key[2] < 0x80) {
+      // Else the copy would lack them without a word.
+      if (isTable && !source.GetTableFacts(HBSerialKey<5>(key)).ShowRecords(source, key))
+        return kErrorNeedsRecovery;
       int const depth = isTable ? kRecordLevel : key == KLibrary ? kPieceLevel : key == KStatus ? 1 : 0;
       bool const copied = CopyInSteps(from, to, key, depth, task);
       if (!task.Continue()) return kErrorCancelled;

@@ -19,6 +19,10 @@ namespace Velmar {
 // but waits for whoever has the file alone; and among many who add records somebody always has it.
 class DBTableFacts {
 public:
+  // Before anybody reads them. An earlier release has hidden some, which come back here; see HPosChange::JoinList. Indexes that were
+  // built meanwhile lack them, and are built anew when somebody needs one. False: the file is not to be changed, and they stay hidden.
+  bool ShowRecords(HBFile& file, HBAbstractKey const& table);
+
   // The numbers of new records go upwards from the last one, which the file has under the table's KSerNum. It
   // learns of them with the next commit, or when it is closed: a record that nobody has committed leaves no
   // trace. The caller keeps the table from being deleted.
@@ -182,6 +186,7 @@ private:
   std::atomic<std::uint32_t> mUsualCounts[kSessions] = {};
   std::mutex mKeeping;  // comes before the other one
   mutable std::mutex mMutex;
+  std::atomic<bool> mShowsRecords{false};
   std::atomic<bool> mHasRowIds{false};
   std::uint64_t mLastRow = 0;
   std::uint64_t mStoredRow = 0;  // in the file, which may be ahead

@@ -51,6 +51,7 @@ DBTableProxy::DBTableProxy(DBFileUser& fileUser, HBAbstractKey const& table)
   if (IsBaseTableKey(mTable) && mFileUser.GetMainFile()) {
     HBSerialKey<5> const reference = DBTable(mFileUser.GetTableCatalog(), mTable).GetFileRefKey();
     if (!(reference == KLocalToFile)) mSource = mFileUser.GetForeignDataSource(reference, true);
+    if (!mSource && !(mTable == KUnknown)) GetFacts().ShowRecords(*mFileUser.GetMainFile(), mTable);
   }
   std::uint32_t count = 0;
   HBKey<30> path;

@@ -87,7 +87,8 @@ DBError DBDamagedFile::Verify(HVerifyStats* stats, DBLogger* logger, bool* isIns
   }
   {
     auto const log = LogTo(logger);
-    error = mFile->Verify(stats);
+    HVerifyStats own;
+    error = mFile->Verify(stats ? stats : &own);  // which looks closer when somebody counts
   }
   error.Set(mFile->Close());
   return error == 0 ? VerifyCatalogs(isInsecure) : error;
