@@ -23,6 +23,8 @@ private:
 
 bool WorkerPool::Start() {
   std::lock_guard lock(mMutex);
+  mWorkers.reserve(
+      mMostThreads);  // a worker for whom there is no place would be waited for, and he waits for the mutex
   while (!mEnded && mWorkers.size() < mMostThreads) {
     auto worker = std::make_unique<Worker>(*this);
     if (!worker->Start()) break;
