@@ -53,6 +53,8 @@ protected:
     Relate(schema, all, same, {{u"Customer", u"Customer"}});
     Relate(schema, same, larger,
            {{u"Quantity", u"Quantity", DBJoinPred::kJoinLessThan}, {u"Customer", u"Customer"}});
+    alike = AddOccurrence(schema, all, u"Alike");
+    Relate(schema, all, alike, {{u"Quantity", u"Quantity"}});
     ASSERT_EQ(schema.Commit(), 0);
 
     DBPrivileges set(*file, KUnknown);
@@ -235,6 +237,7 @@ protected:
   Table all;
   Table same;
   Table larger;
+  Table alike;  // with the same quantity
   // Others with --gtest_shuffle.
   std::mt19937 random{4711u + static_cast<unsigned>(::testing::UnitTest::GetInstance()->random_seed())};
 };
@@ -847,6 +850,50 @@ TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
         std::any_of(expected.begin(), expected.end(), [](Rows const& rows) { return rows.size() > 3; }));
     EXPECT_EQ(read(*users.guest), expected);
     EXPECT_EQ(InCopy([&] { return read(*users.guest); }), expected);
+  }
+}
+
+std::atomic<bool> sIsTold{false};
+std::atomic<bool> sHasAsked{false};
+std::thread::id sAsker;
+RCConnection::BackChannelCallback sFollow = nullptr;
+
+// Another thread has heard of an edit, and has yet to bring the definitions. Keys of the former type mean nothing to the host.
+TEST_F(GuestFindsTest, HostsAreAskedByTheTypesOfToday) {
+  Users users(*this, kLogins[0]);
+  std::function<Rows(DBFileUser&)> const questions[] = {
+      [&](DBFileUser& fileUser) {
+        return Find(fileUser, {{{{u"Quantity", u"==3"}}}});
+      },
+      [&](DBFileUser& fileUser) {
+        return Find(fileUser, {{{{u"Quantity", u">=0"}}}, {{{u"Quantity", u"==3"}}, true}});
+      },
+      [&](DBFileUser& fileUser) {
+        DBRecordCursor const order(fileUser, all.alias, HBSerialKey<9>(1));
+        return ToRows(DBRelatedSet::Create(order, alike.alias)->GetRowIdList());
+      },
+  };
+  sAsker = std::this_thread::get_id();
+  sFollow = RCConnection::GetBackChannelCallback();
+  for (auto const& ask : questions) {
+    EXPECT_FALSE(ask(*users.guest).empty());
+    sIsTold = sHasAsked = false;
+    RCConnection::SetBackChannelCallback(
+        [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+          if (std::this_thread::get_id() != sAsker && !sIsTold.exchange(true)) {
+            for (int i = 0; i < 300 && !sHasAsked; ++i) Thread::Sleep(1);
+          }
+          sFollow(host, code, data, length);
+        });
+    ChangeField(u"Quantity", [](DBField& field) {
+      field.SetDataType(field.GetDataType() == kDataText ? kDataNumber : kDataText);
+    });
+    EXPECT_TRUE(WaitFor([] { return sIsTold.load(); }));
+    Rows const found = ask(*users.guest);
+    sHasAsked = true;
+    EXPECT_EQ(found, ask(*users.local)) << &ask - questions;
+    RCConnection::SetBackChannelCallback(sFollow);
+    users.Follow();
   }
 }
 

@@ -130,7 +130,32 @@ bool DBJoin::IsHidden() const {
   });
 }
 
+// By the definitions as they are known here.
+std::uint32_t DBJoin::GetSchemaVersion() const {
+  return mFileUser.GetTableProxy(mStep.from).GetFileUser().GetLocalSchemaVersion() +
+         mFileUser.GetTableProxy(mStep.to).GetFileUser().GetLocalSchemaVersion();
+}
+
+// Whether others have edited definitions since then. A match field may have another type by now, and in its index there is nothing like
+// the keys of the former one.
+bool DBJoin::IsOutdated(std::uint32_t version) const {
+  for (HBSerialKey<5> const& table : {mStep.from, mStep.to})
+    mFileUser.GetTableProxy(table).GetFileUser().FollowSchema();
+  return GetSchemaVersion() != version;
+}
+
 DBError DBJoin::Find(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
+  constexpr int kAttempts = 5;
+  for (int attempt = 1;; ++attempt) {
+    std::uint32_t const version = GetSchemaVersion();
+    DBError const error = FindOnce(result, rows, task);
+    if (error != 0 || attempt == kAttempts || !IsOutdated(version)) return error;
+    mKnown.clear();
+    mTexts.clear();
+  }
+}
+
+DBError DBJoin::FindOnce(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task) {
   result.Clear();
   if (mStep.fields.empty() && !mStep.takesAll) return kErrorNoRelationship;
   // Behind a file that isn't open, of which no rows come, there may be records all the same.
@@ -468,6 +493,7 @@ bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
     return false;
   // The index does not have what this user's transactions have changed.
   if (table.HasHeldRows() || (!mIsUnrestricted && IsHidden())) return false;
+  std::uint32_t const version = mFileUser.GetLocalSchemaVersion();
   // Formulas of the match field may come here again, and find nothing prepared.
   std::unique_ptr<DBRelationWay::Prepared> prepared = std::move(mStep.prepared);
   if (!prepared) prepared = std::make_unique<Few>(*this);
@@ -482,6 +508,8 @@ bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
   });
   if (!isFound || few.drops != DBIndexTree::GetDropCount()) return false;
   if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
+  mFileUser.FollowSchema();
+  if (mFileUser.GetLocalSchemaVersion() != version) return false;
   mStep.prepared = std::move(prepared);
   return true;
 }

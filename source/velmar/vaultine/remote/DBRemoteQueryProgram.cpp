@@ -22,8 +22,10 @@
 #include "support/Thread.h"
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/calc/DBFunctionChange.h"
+#include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/GuestEdits.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NeededFields.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCDownload.h"
@@ -100,6 +102,9 @@ DBError DBRemoteQueryProgram::Call(HBPosition& program) {
   Error const exchanged = Exchange(&program, &answers);
   ClearTask();
   if (exchanged != 0) return kErrorHostLost;
+  // Criteria and match values travel as keys of the types that are known here, and in an index of today there may be nothing like that.
+  // Whoever has searched by others finds out now that he has to do so again.
+  if (mEdits != 0) DBHostedFile::FollowEdits(GetConnection(), static_cast<std::int32_t>(GetFileId()), mEdits);
   DBQueryProgram::ShowProgram(program, &GetConnection(), true);
   HBKey<4> error(KNull);  // two bytes
   answers.Get(KBegin, error);
@@ -367,6 +372,7 @@ void DBRemoteQueryProgram::PerformOperation() {
     if (RCNetworkStack::IsGatherTopCalls()) DBQueryProgram::GetTarget(*program, *this);
     DBQueryProgram::ShowProgram(*program, nullptr, false);
     MemoryReserve::Pause const untilItsEnd;  // formulas may take any amount
+    mHasSearched = turn && FindEdited(*program, guest->GetId().file).hasSearches;
     if (turn) error = RunForGuest(*guest, *program);
     DBQueryProgram::ShowProgram(*program, nullptr, true);
   }
@@ -389,5 +395,12 @@ void DBRemoteQueryProgram::PerformOperation() {
   // The program's place lasts as long as they do.
   mTransfer = {answers.release(), [program](HBPosition const* position) { delete position; }};
 }
+
+void DBRemoteQueryProgram::PushAddition() {
+  RefCountedObjPtr<NetGuestFile> const guest = mHasSearched ? FindGuest(*this) : nullptr;
+  if (guest) PushEdits(*this, guest->GetFileUser().GetMainFile());
+}
+
+void DBRemoteQueryProgram::PopAddition() { mEdits = PopEdits(*this); }
 
 }  // namespace Velmar

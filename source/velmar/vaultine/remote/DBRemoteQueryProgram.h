@@ -20,8 +20,12 @@ public:
 
 private:
   void PerformOperation() override;
+  void PushAddition() override;
+  void PopAddition() override;
 
   DBFileUser const* mFileUser = nullptr;  // where it is called
+  bool mHasSearched = false;              // at the host,
+  std::uint32_t mEdits = 0;               // by definitions that had seen so many edits
 };
 
 // Records that the answer to a program brings along for the guest's copy: those of a table come below a node of the program.
