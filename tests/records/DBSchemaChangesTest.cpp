@@ -183,6 +183,20 @@ TEST_F(DBSchemaChangesTest, FieldsThatGetPlaceInRecordsAreFilledByTheirFormulas)
             "10 10 10 20 | 20 20 20 40 | 30 30 30 60 | ");
 }
 
+// Somebody has read the record before, and has heard of the edit since. His record has no result yet.
+TEST_F(DBSchemaChangesTest, CalculationsThatBecomeStoredAreNeverEmpty) {
+  AddFields({{u"Double", kDataNumber, DBField::kUnstored, 0, u"Quantity * 2"}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBRecordCursor const cursor(*theirs, orders, HBSerialKey<9>(3));
+  EXPECT_EQ(Get(cursor, u"Quantity"), "3");
+  Change(*file, u"Double", [](DBField& field) { field.SetOptions(0); });
+  theirs->FollowSchema();
+  EXPECT_EQ(Get(cursor, u"Double"), "6");
+}
+
 // Of a record that somebody has open. What he then enters there stays.
 TEST_F(DBSchemaChangesTest, CalculationsThatBecomeEnteredKeepWhatIsEntered) {
   AddFields({{u"Left", kDataNumber, 0, 0, u"Quantity * 2"}, {u"Right", kDataNumber, 0, 0, u"Quantity * 3"}});

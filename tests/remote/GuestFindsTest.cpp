@@ -853,12 +853,39 @@ TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
   }
 }
 
-std::atomic<bool> sIsTold{false};
-std::atomic<bool> sHasAsked{false};
-std::thread::id sAsker;
-RCConnection::BackChannelCallback sFollow = nullptr;
+// From the next edit on another thread has heard of it, and has yet to bring the definitions.
+class LateNews {
+public:
+  LateNews() {
+    sAsker = std::this_thread::get_id();
+    sIsTold = sIsOver = false;
+    sFollow = RCConnection::GetBackChannelCallback();
+    RCConnection::SetBackChannelCallback(
+        [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+          if (std::this_thread::get_id() != sAsker && !sIsTold.exchange(true)) {
+            for (int i = 0; i < 300 && !sIsOver; ++i) Thread::Sleep(1);
+          }
+          sFollow(host, code, data, length);
+        });
+  }
+  ~LateNews() {
+    sIsOver = true;
+    RCConnection::SetBackChannelCallback(sFollow);
+  }
+  LateNews(LateNews const&) = delete;
+  LateNews& operator=(LateNews const&) = delete;
+  static bool AreOnTheirWay() {
+    return WaitFor([] { return sIsTold.load(); });
+  }
 
-// Another thread has heard of an edit, and has yet to bring the definitions. Keys of the former type mean nothing to the host.
+private:
+  static inline std::thread::id sAsker;
+  static inline std::atomic<bool> sIsTold{false};
+  static inline std::atomic<bool> sIsOver{false};
+  static inline RCConnection::BackChannelCallback sFollow = nullptr;
+};
+
+// Keys of the former type mean nothing to the host.
 TEST_F(GuestFindsTest, HostsAreAskedByTheTypesOfToday) {
   Users users(*this, kLogins[0]);
   std::function<Rows(DBFileUser&)> const questions[] = {
@@ -873,28 +900,47 @@ TEST_F(GuestFindsTest, HostsAreAskedByTheTypesOfToday) {
         return ToRows(DBRelatedSet::Create(order, alike.alias)->GetRowIdList());
       },
   };
-  sAsker = std::this_thread::get_id();
-  sFollow = RCConnection::GetBackChannelCallback();
   for (auto const& ask : questions) {
     EXPECT_FALSE(ask(*users.guest).empty());
-    sIsTold = sHasAsked = false;
-    RCConnection::SetBackChannelCallback(
-        [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
-          if (std::this_thread::get_id() != sAsker && !sIsTold.exchange(true)) {
-            for (int i = 0; i < 300 && !sHasAsked; ++i) Thread::Sleep(1);
-          }
-          sFollow(host, code, data, length);
-        });
+    std::optional<LateNews> late(std::in_place);
     ChangeField(u"Quantity", [](DBField& field) {
       field.SetDataType(field.GetDataType() == kDataText ? kDataNumber : kDataText);
     });
-    EXPECT_TRUE(WaitFor([] { return sIsTold.load(); }));
+    EXPECT_TRUE(LateNews::AreOnTheirWay());
     Rows const found = ask(*users.guest);
-    sHasAsked = true;
+    late.reset();
     EXPECT_EQ(found, ask(*users.local)) << &ask - questions;
-    RCConnection::SetBackChannelCallback(sFollow);
     users.Follow();
   }
+}
+
+TEST_F(GuestFindsTest, StatementsAskHostsByTheLanguagesOfToday) {
+  Users users(*this, kLogins[0]);
+  DBExpressionEnv const env(users.guest.get(), KUnknown);
+  auto const ask = [&] {
+    DBData answer;
+    Text const statement(unistring(u"SELECT COUNT(*) FROM Orders WHERE Customer = 'Änne'"));
+    EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, statement, Text(), {}, answer, u',', u';'), 0);
+    return answer.GetAsText().AsUnistring().ToUTF8();
+  };
+  std::string const count = ask();
+  EXPECT_NE(count, "0");
+  LateNews const late;
+  ChangeField(u"Customer", [](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); });
+  EXPECT_TRUE(LateNews::AreOnTheirWay());
+  EXPECT_EQ(ask(), count);
+}
+
+// Records that come now have no results of it any more.
+TEST_F(GuestFindsTest, CalculationsThatAreStoredNoMoreAreNotEmpty) {
+  Users users(*this, kLogins[0]);
+  HBSerialKey<9> const last(200);
+  std::string const total = Get(DBRecordCursor(*file, orders, last), u"Total");
+  EXPECT_EQ(Get(DBRecordCursor(*users.guest, orders, HBSerialKey<9>(1)), u"Total"), "21");
+  LateNews const late;
+  ChangeField(u"Total", [](DBField& field) { field.SetOptions(DBField::kUnstored); });
+  EXPECT_TRUE(LateNews::AreOnTheirWay());
+  EXPECT_EQ(Get(DBRecordCursor(*users.guest, orders, last), u"Total"), total);
 }
 
 TEST_F(GuestFindsTest, OrdersAreTheSame) {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "../files/Engine.h"
+#include "DBField.h"
 #include "DBIndexTree.h"
 #include "DBKeys.h"
 #include "DBRidList.h"
@@ -257,6 +258,33 @@ TEST_F(HostedCopyTest, WhoReadsFromPageToPageFindsAll) {
   for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) ++count;
   EXPECT_EQ(count, 2999u);
   EXPECT_EQ(Get(1000), 4u);
+}
+
+// What is told of the records themselves comes later.
+TEST_F(HostedCopyTest, RecordsGoWhenCalculationsAreStored) {
+  HBKey<20> path;
+  path.Concat(kTable, KCatalog, KItems);
+  path.Append(HBSerialKey<5>(1));
+  auto const define = [&](std::uint32_t options, std::uint8_t type) {
+    HBPosition field;
+    field.SetAnchor(HBPosition(&original, KNull), path);
+    DBField::FieldDefinition definition;
+    definition.fieldType = DBField::kCalculation;
+    definition.dataType = type;
+    definition.options = options;
+    definition.Write(field);
+  };
+  define(DBField::kUnstored, kDataNumber);
+  Put(1, 5);
+  EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(path));
+  EXPECT_EQ(Get(1), 5u);
+  Put(1, 6);
+  define(DBField::kUnstored, kDataText);
+  host->copy.FollowSchema();
+  EXPECT_EQ(Get(1), 5u);
+  define(0, kDataText);
+  host->copy.FollowSchema();
+  EXPECT_EQ(Get(1), 6u);
 }
 
 TEST_F(HostedCopyTest, FollowsWhatTheHostTells) {

@@ -865,6 +865,35 @@ TEST_F(VQLQueryTest, ChangesFindWhatHasTakenThePlaceOfRecords) {
   }
 }
 
+// Records that a statement has read before have no results of them.
+TEST_F(VQLQueryTest, CalculationsBecomeStoredMeanwhile) {
+  FunctionOfTest const function;
+  AddCalculation(u"items", u"late", u"Meanwhile");
+  AddCalculation(u"items", u"twice", u"amount * 2");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession otherSession;
+  std::shared_ptr<DBFileUser> other;
+  ASSERT_EQ(otherSession.OpenFileUser(other, engine.GetPath()), 0);
+  FunctionOfTest::sWork = [] {};
+  std::string const question = "SELECT id, twice FROM items WHERE late = 1";
+  std::string const answer = Ask(question);
+  FunctionOfTest::sWork = [&, isDone = false]() mutable {
+    if (std::exchange(isDone, true)) return;
+    DBSchema schema(*other);
+    ASSERT_EQ(schema.Open(), 0);
+    HBSerialKey<5> const items(other->GetTableAliasCatalog().GetKeyByName(u"items"));
+    DBFieldCatalog& fields = schema.GetFieldCatalog(other->GetTableAliasCatalog().GetBaseTableKey(items));
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(u"twice"));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+    file->FollowSchema();
+  };
+  EXPECT_EQ(Ask(question), answer);
+}
+
 // Its user stops a statement in its midst, and goes on with what else the transaction has.
 TEST_F(VQLQueryTest, StatementsThatAreStoppedLeaveNothing) {
   FunctionOfTest const function;

@@ -132,7 +132,9 @@ public:
     if (mHost && DBHost::sIsAskedForNews) mHost->TakeNews();
     return mRecordStamp.load(std::memory_order_acquire);
   }
-  void TouchRecordStamp() noexcept { mRecordStamp.fetch_add(1, std::memory_order_release); }
+  std::uint32_t TouchRecordStamp() noexcept {  // answers the next one
+    return mRecordStamp.fetch_add(1, std::memory_order_release) + 1;
+  }
 
   Locale const& GetLocale() const noexcept { return mLocale; }
   Locale& NonConstLocale() noexcept { return mLocale; }

@@ -20,6 +20,7 @@
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
@@ -616,7 +617,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (mFileUser->FollowSchema())  // the field may have gone, or have its values somewhere else
     return GetData(value, spec, DBField(mProxy->GetFieldCatalog(), spec.GetFieldKey()), parts, options);
   // Whoever changes the record has its results calculated for it.
-  if (definition.fieldType == DBField::kCalculation && !isGlobal && !mWorking && mStored->IsAwaited(field))
+  if (definition.fieldType == DBField::kCalculation && !isGlobal && !mWorking &&
+      (mStored->IsAwaited(field) || mProxy->GetFacts().MayLackResults(mFileStamp)))
     return GetCalculatedData(value, spec, field);
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
 }

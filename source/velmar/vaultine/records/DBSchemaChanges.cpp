@@ -167,6 +167,8 @@ public:
       if (error == 0) {
         type = kDBLockXR;
         error = ChangeRecords(fields, changed, emptied);
+        if (error == 0 && !changed.empty())
+          mFileUser.GetTableProxy(mTable).GetFacts().NoteResults(mFileUser.GetMainFile()->TouchRecordStamp());
       }
     }
     if (needsRecords || hasGlobals || !dependents.empty()) NoteRecords(list, fields, dependents, error == 0);

@@ -777,7 +777,7 @@ Error DBHostedFile::DownloadRows(HBAbstractKey const& records, std::vector<std::
     return CompareCounts(counts, different);
   };
   Error const error = mKept->Read(records, rows, mCopy.GetSeenEdits(), {download, compare}, come);
-  if (error == kErrorAccessDenied && !mCopy.HasEdits(edits)) FollowEdits(*mConnection, mRemoteSerial, edits);
+  if (!mCopy.HasEdits(edits)) FollowEdits(*mConnection, mRemoteSerial, edits);
   return error;
 }
 

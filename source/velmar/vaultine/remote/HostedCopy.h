@@ -37,7 +37,7 @@ public:
     // 8003: somebody else has it locked. He may have fallen asleep, and then it comes as it was before his edit.
     virtual Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
                            bool evenIfLocked) = 0;
-    // 9: he has kept something back, by the rules that his definitions had after so many edits.
+    // As his definitions were after so many edits, or 0. 9: by their rules he has kept something back.
     virtual Error DownloadRows(HBAbstractKey const& records, std::vector<std::uint64_t> const& rows,
                                HBLooseNodes& come, std::uint32_t& edits) = 0;
     // Which of the nodes below `counts` have changed another number of times there, or are gone.
@@ -147,8 +147,8 @@ private:
     std::uint64_t news = 0;           // how often the host has told something
     int following = 0;                // threads that do: the list doesn't have all yet that they tell of
     std::uint64_t followed = 0;       // when all of it was looked at last: so much had been told
-    bool isKeptBack = false;          // by the host, but for what its guests here have made themselves,
-    int timesAhead = 0;               // in turn by rules that weren't here yet
+    bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
+    int timesAhead = 0;               // in turn they came by definitions that weren't here yet
     HeldRows gone;                    // of which he has said that they are deleted
     bool isRefreshed = false;         // its list is compared with his, and
     std::vector<std::uint64_t> come;  // these are newer than that
@@ -172,7 +172,7 @@ private:
     std::uint64_t ahead = 0;             // nobody has asked yet, and from this row on nothing is under way
     std::optional<std::uint64_t> after;  // the row behind them, for whoever walks on
     bool isKeptBack = false;             // in part at least,
-    bool isAhead = false;                // and by rules that weren't here yet: it has to come again
+    bool isAhead = false;                // by definitions that weren't here yet: it has to come again
     HBLooseNodes nodes;
   };
   bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news,

@@ -1,8 +1,14 @@
 #include "vaultine/remote/HostedCopy.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "DBField.h"
+#include "DBFieldCatalog.h"
 #include "DBRidList.h"
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
+#include "vaultine/schema/DBTableFacts.h"
 
 namespace Velmar {
 
@@ -18,6 +24,36 @@ std::string ReadPlace(HBPosition from, HBAbstractKey const& place) {
   if (state == HBPosition::kLeafNode) all.append(reinterpret_cast<char const*>(value), blob.GetPosition());
   if (state == HBPosition::kBranchNode) from.ReadTree(place, all, kMost);
   return all;
+}
+
+bool AreFields(HBAbstractKey const& place) {
+  HBKey<255> second(KNull);
+  if (IsBaseTableKey(place) && place.SubKeyCount() == 2) place.Extract(second, 2);
+  return second == KCatalog;
+}
+
+// The calculations whose results lie in the records by now, in ascending order.
+std::vector<HBKey<10>> FindStoredResults(HBPosition const& root, HBAbstractKey const& place) {
+  std::vector<HBKey<10>> found;
+  HBKey<30> items(place);
+  HBKey<30> deferred(place);
+  items.Append(KItems);
+  deferred.Append(KIndex, KDeferred);
+  HBPosition fields;
+  HBPosition list;
+  bool const hasDeferred = list.GetAnchor(root, deferred);
+  if (!fields.GetAnchor(root, items)) return found;
+  for (HBKey<255> key; fields.GetNext(key) != HBPosition::kNoNode;) {
+    HBPosition node;
+    DBField::FieldDefinition field;
+    std::uint32_t operations = 0;
+    if (!node.GetAnchor(fields, key) || !field.Read(node) || field.fieldType != DBField::kCalculation ||
+        (field.options & (DBField::kUnstored | DBField::kGlobal)))
+      continue;
+    if (hasDeferred) list.GetSwapped(key, operations);
+    if (!(operations & DBFieldCatalog::kEvaluateDependents)) found.emplace_back(key);
+  }
+  return found;
 }
 
 }  // namespace
@@ -94,6 +130,16 @@ Error HostedCopy::RefreshPlaces() {
   {
     std::lock_guard const lock(mMutex);
     for (Place const& place : gone) mThere.erase(place);
+  }
+  // Records that are here lack the results of calculations that have been stored since they came.
+  for (auto const& [place, now] : others) {
+    if (!AreFields(place)) continue;
+    std::vector<HBKey<10>> const before = FindStoredResults(HBPosition(&mFile, KNull), place);
+    std::vector<HBKey<10>> const after = FindStoredResults(now, place);
+    if (std::includes(before.begin(), before.end(), after.begin(), after.end())) continue;
+    HBSerialKey<5> const table(TakeFirst(place, 1));
+    ForgetRows(table, {});
+    mFile.GetTableFacts(table).NoteResults(mFile.TouchRecordStamp());
   }
   if (!others.empty()) {
     DBFile::SchemaChange const change(&mFile);

@@ -219,9 +219,12 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
   if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
     Table& known = mTables[table];
     known.isKeptBack = come.isKeptBack = true;
+    error = 0;
+  }
+  if (error == 0 && !rows.empty()) {
+    Table& known = mTables[table];
     come.isAhead = OwnWork::WillFollow() && !HasEdits(edits) && known.timesAhead < kMostAhead;
     known.timesAhead = come.isAhead ? known.timesAhead + 1 : 0;
-    error = 0;
   }
   // What has changed while it came is missing still.
   bool stays = error == 0 && !moving->isAllOutdated && !come.isAhead;

@@ -191,8 +191,8 @@ void RCDownloadList::PopAddition() {
 }
 
 void RCDownloadList::PushAddition() {
-  RefCountedObjPtr<NetGuestFile> const guest = mResult == kErrorAccessDenied ? FindGuest(*this) : nullptr;
-  if (guest) PushEdits(*this, guest->GetFileUser().GetMainFile());
+  if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this))
+    PushEdits(*this, guest->GetFileUser().GetMainFile());
 }
 
 void RCDownloadList::PushRequest() {

@@ -75,7 +75,8 @@ public:
       : RCUploadDownload(connection, 92, 1048875, session, file) {}
   using RCUploadDownload::RCUploadDownload;
 
-  // `list` has a node for each of them. 9: something has stayed at the host, by the rules that his definitions had after so many edits.
+  // `list` has a node for each of them. They are as the host's definitions were after so many edits. 9: by their rules something has
+  // stayed there.
   Error Call(HBAbstractKey const& parent, std::string_view list, HBLooseNodes& come);
   std::uint32_t GetEdits() const noexcept { return mEdits; }
 

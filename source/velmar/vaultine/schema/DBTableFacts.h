@@ -125,6 +125,15 @@ public:
     mCurrentIndexes.insert(field);
   }
 
+  // Since that record stamp of the file the records have the results of all calculations that are stored. What somebody has read before
+  // lacks those that have become so. By whoever has stored them, before he says so in the definitions.
+  void NoteResults(std::uint32_t stamp) noexcept { mResultsStamp.store(stamp, std::memory_order_release); }
+  std::uint32_t GetResultsStamp() const noexcept { return mResultsStamp.load(std::memory_order_acquire); }
+  bool MayLackResults(std::uint32_t stamp) const noexcept {
+    constexpr std::uint32_t kMost = 1 << 20;  // commits; after some billions the stamps begin anew
+    return GetResultsStamp() - stamp - 1 < kMost;
+  }
+
   // The fields that may hold containers, as the schema of that version has them; null when nobody has looked yet.
   using Fields = std::vector<HBSerialKey<5>>;
   std::shared_ptr<Fields const> GetContainerFields(std::uint32_t version) const {
@@ -195,6 +204,7 @@ private:
   std::set<std::uint64_t> mDeleted;
   std::atomic<bool> mHasNoIndex{false};
   std::set<HBSerialKey<5>> mCurrentIndexes;
+  std::atomic<std::uint32_t> mResultsStamp{0};
   std::uint32_t mSchemaVersion = 0;
   std::shared_ptr<Fields const> mContainerFields;
   Fields mReleasedFields;

@@ -12,7 +12,11 @@
 namespace VQL {
 
 TableInfo::TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table)
-    : mName(name), mKey(table), mFileUser(&fileUser), mProxy(&fileUser.GetTableProxy(table)) {}
+    : mName(name),
+      mKey(table),
+      mFileUser(&fileUser),
+      mProxy(&fileUser.GetTableProxy(table)),
+      mResultsStamp(GetResultsStamp()) {}
 
 TableInfo::TableInfo(unistring const& name, std::shared_ptr<SystemTable const> table)
     : mName(name), mSystemTable(std::move(table)) {
@@ -70,6 +74,8 @@ TableInfo::Column& TableInfo::AddField(HBSerialKey<5> const& field) {
   column.name = column.field->GetName();
   column.type = column.field->GetDataType();
   column.repetitions = column.field->GetMaxRepetitions();
+  column.language = column.field->GetIndexLanguage();
+  column.isStored = DBRowReader::IsStored(*column.field);
   return column;
 }
 
@@ -103,11 +109,22 @@ std::vector<TableInfo::Column*> TableInfo::GetAllColumns() {
   return all;
 }
 
+std::uint32_t TableInfo::GetResultsStamp() const {
+  return mProxy->GetFileUser().HasFile() ? mProxy->GetFacts().GetResultsStamp() : 0;
+}
+
+// In an index of another language there is nothing like the keys that were looked for. Where a calculation has been stored meanwhile,
+// the records that were read lack its results.
 bool TableInfo::HasAllColumns() const {
-  return mSystemTable ||
-         (mProxy->GetStatus() == 0 && std::all_of(mColumns.begin(), mColumns.end(), [](Column const& column) {
-            return !column.field || (column.field->Exists() && column.field->GetDataType() == column.type);
-          }));
+  if (mSystemTable) return true;
+  bool const hasFormerResults = GetResultsStamp() == mResultsStamp;
+  return mProxy->GetStatus() == 0 && std::all_of(mColumns.begin(), mColumns.end(), [&](Column const& column) {
+           return !column.field ||
+                  (column.field->Exists() && column.field->GetDataType() == column.type &&
+                   column.field->GetIndexLanguage() == column.language &&
+                   DBRowReader::IsStored(*column.field) == column.isStored &&
+                   (hasFormerResults || column.field->GetFieldType() != DBField::kCalculation));
+         });
 }
 
 // --- One state of the table --------------------------------------------------------------------------------

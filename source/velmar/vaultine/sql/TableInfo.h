@@ -37,7 +37,9 @@ public:
     std::unique_ptr<DBField> field;  // null in a system table
     std::uint16_t index = 0;         // there
     std::uint16_t repetitions = 1;
-    int place = -1;  // among the columns that come with the rows
+    Locale::Type language = Locale::Type{};  // of its index
+    bool isStored = false;                   // what it has lies in the records
+    int place = -1;                          // among the columns that come with the rows
   };
 
   TableInfo(DBFileUser& fileUser, unistring const& name, HBSerialKey<5> const& table);
@@ -124,6 +126,7 @@ public:
 
 private:
   friend class SavedRows;
+  std::uint32_t GetResultsStamp() const;  // see DBTableFacts
   Column& GetSpecialColumn(Column::Kind kind);
   Column& AddField(HBSerialKey<5> const& field);
   std::unique_ptr<DBRowReader> MakeReader(std::size_t columns);
@@ -137,6 +140,7 @@ private:
   HBSerialKey<5> const mKey = KUnknown;
   DBFileUser* mFileUser = nullptr;
   DBTableProxy* mProxy = nullptr;
+  std::uint32_t const mResultsStamp = 0;  // when the statement was read
   std::shared_ptr<SystemTable const> const mSystemTable;
   std::deque<Column> mColumns;
   std::vector<Column*> mExpected;
