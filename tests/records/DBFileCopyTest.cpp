@@ -7,6 +7,7 @@
 #include <fstream>
 #include <functional>
 #include <latch>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
@@ -314,6 +315,30 @@ TEST_F(DBFileCopyTest, NobodyWaitsForWhatHeDoesHimself) {
   for (auto const& work : works) EXPECT_EQ(work(), 0);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_GT(changes, 0);
+}
+
+// A timer goes off in the window that shows how far a copy is.
+TEST_F(DBFileCopyTest, NoCopyIsMadeWithinAnother) {
+  NOT_FOR_GUESTS("Only the host's own sessions copy a file.");
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(session.CreateFileUser(second, engine.GetPath("Second.jkd12")), 0);
+  struct Timer : TaskHandler {
+    bool Continue(Task&) override {
+      if (std::exchange(isCopying, true)) return true;
+      answers.insert(copy().GetCode());
+      isCopying = false;
+      return true;
+    }
+    std::function<DBError()> copy;
+    bool isCopying = false;
+    std::set<int> answers;
+  } timer;
+  timer.copy = [&] { return second->Copy(engine.GetPath("Inner.jkd12")); };
+  Thread::CurrentThread()->SetTaskHandler(&timer);
+  EXPECT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(timer.answers, std::set<int>{kErrorInUse});
+  EXPECT_EQ(timer.copy(), 0);
 }
 
 // Two windows of an application have a session each, and only its one thread can end the pause.

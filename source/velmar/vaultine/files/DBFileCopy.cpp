@@ -28,6 +28,9 @@ namespace {
 // The mirrors of all files begin and end together, so one copy is made at a time.
 LongWaitMutex sMirrorMutex;
 
+// Its thread has the mutex for good, and shows how far the copy is: whoever began another one there would end the mirrors of both.
+thread_local bool sIsCopying = false;
+
 // The first who resumes a file ends the pause for all.
 LongWaitMutex sPauseMutex;
 
@@ -107,6 +110,11 @@ DBError CopyWithPatience(DBFile& file, UniversalPath const& destination, DBFileU
 // --- Copies ------------------------------------------------------------------------------------------------
 
 DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUser, bool newSalt) {
+  if (sIsCopying) return kErrorInUse;
+  struct Copying {
+    Copying() noexcept { sIsCopying = true; }
+    ~Copying() { sIsCopying = false; }
+  } const copying;
   for (std::uint32_t patience = 1;; patience *= 2) {
     DBError const error = CopyWithPatience(*this, destination, fileUser, newSalt, patience);
     if (error != kErrorLockConflict) return error;
