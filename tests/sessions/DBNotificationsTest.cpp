@@ -6,6 +6,9 @@
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../records/Shop.h"
+#include "DBExternalFunctions.h"
+#include "DBIndexDispatchQueueGroup.h"
+#include "DBIndexSet.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -276,6 +279,88 @@ TEST_F(DBNotificationsTest, NothingThatSomebodyThrowsWhoHearsOfAChangePasses) {
   ASSERT_EQ(schema.Open(), 0);
   EXPECT_EQ(schema.Commit(), 0);
   hers.whenEdited = nullptr;
+}
+
+// A function of formulas that looks for records.
+struct Looking {
+  explicit Looking(std::function<void()> look) {
+    sLook = std::move(look);
+    EXPECT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Looked", u"Looked", {}, 0, 0, 0, Run),
+              0);
+  }
+  ~Looking() { DBExternalFunctions::UnRegisterExternalFunction(kId, 1); }
+  static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
+    sLook();
+    result.SetAsNumber(FixPt(1));
+    return 0;
+  }
+  QuadChar const kId{"Test"};
+  static inline std::function<void()> sLook;
+};
+
+// There she may wait for another of her threads, and that one for the engine.
+TEST_F(DBNotificationsTest, NobodyWaitsForWhoHearsOfAChange) {
+  auto const indexOf = [&](char16_t const* name) {
+    return DBIndexSet::Create(*annas, orders,
+                              HBSerialKey<5>(FieldOf(DBRecordCursor(*annas, orders), name).GetKey()));
+  };
+  bool isCommitting = false;
+  Looking const looking([&] {
+    if (!isCommitting) return;
+    EXPECT_EQ(indexOf(u"Day")->AddFlavor(DBField::kIndexed), 0);
+  });
+  CheckBy(u"Customer", u"Looked");
+  anna.ProcessNotifications();
+  struct {
+    char16_t const* what;
+    std::function<void()> doIt;
+    std::string heard;
+  } const cases[] = {
+      {u"an index that a find needs",
+       [&] { EXPECT_EQ(indexOf(u"Customer")->AddFlavor(DBField::kIndexed), 0); }, "edit "},
+      {u"several at once",
+       [&] {
+         DBIndexDispatchQueueGroup group;
+         for (char16_t const* const name : {u"Quantity", u"Price"})
+           EXPECT_EQ(indexOf(name)->IndexAll(DBField::kIndexed, &group), 0);
+       },
+       "edit edit "},
+      {u"one that a commit needs to check a record",
+       [&] {
+         DBTransaction changes;
+         DBRecordCursor order(*annas, orders);
+         ASSERT_EQ(order.Create(changes), 0);
+         ASSERT_EQ(Put(order, changes, u"Customer", u"Iris"), 0);
+         isCommitting = true;
+         ASSERT_EQ(changes.Commit(), 0);
+         isCommitting = false;
+       },
+       "edit records "},
+      {u"a field that all records get",
+       [&] {
+         DBSchema schema(*annas);
+         ASSERT_EQ(schema.Open(), 0);
+         AddFields(schema, {{u"Tax", kDataNumber, 0, 0, u"Total * 2"}});
+         EXPECT_EQ(schema.Commit(), 0);
+       },
+       annas->IsRemote() ? "edit " : "edit records "},  // the host changes them
+  };
+  auto& hers = static_cast<HearingFileUser&>(*annas);
+  std::string heard;
+  auto const hear = [&](char const* what) {
+    DBLock whole(DBLockUser(*file, 0), DBLock::MakePath(*file, KNull), kDBLockX);
+    DBError const error = whole.Lock(0);
+    heard += error == 0 ? what : "#" + std::to_string(error.GetCode()) + " ";
+    if (error == 0) static_cast<void>(whole.Unlock(0));
+  };
+  hers.whenEdited = [&] { hear("edit "); };
+  hers.whenChanged = [&] { hear("records "); };
+  for (auto const& [what, doIt, expected] : cases) {
+    heard.clear();
+    doIt();
+    EXPECT_EQ(heard, expected) << unistring(what).ToUTF8();
+  }
+  hers.whenEdited = hers.whenChanged = nullptr;
 }
 
 // The notices of very many single records tell of those between them, too.

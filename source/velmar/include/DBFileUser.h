@@ -232,7 +232,8 @@ public:
   virtual std::int16_t FindSensorName(unistring const& name) const;
   virtual std::int16_t FindContainerAttribute(unistring const& name) const;  // of what a container holds
 
-  // What others have changed, for applications that derive their own. What these throw goes no further.
+  // What others have changed, for applications that derive their own. What these throw goes no further. This
+  // session's own edits of definitions are told, too, once their locks have gone, and so are indexes that its fields have got.
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
   // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
   // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <utility>
+#include <vector>
 
 #include "DBError.h"
 #include "HBKey.h"
@@ -37,6 +38,8 @@ public:
   DBError Hold(DBFileUser const& fileUser, HBAbstractKey const& path,
                std::function<DBError(std::shared_ptr<void>&)> const& make);
   void LetGo();  // of all that, once the builds are done for which it was held
+  // When it has let go.
+  void DoAfterwards(std::function<void()> work) { mAfterwards.push_back(std::move(work)); }
   int CountBuilds() const noexcept { return mBuilds; }  // that were handed in
 
 private:
@@ -46,6 +49,7 @@ private:
   mutable std::mutex mMutex;
   DBError mError;
   std::map<std::pair<DBFileUser const*, HBKey<15>>, std::shared_ptr<void>> mHeld;
+  std::vector<std::function<void()>> mAfterwards;
 };
 
 }  // namespace Velmar

@@ -24,7 +24,6 @@
 #include "DBTableProxy.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
-#include "support/Application.h"
 #include "support/Clock.h"
 #include "support/Digest.h"
 #include "support/MemoryReserve.h"
@@ -39,6 +38,7 @@
 #include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
+#include "vaultine/schema/KeptNotices.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 
@@ -495,7 +495,7 @@ bool DBFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromT
   }
   if (path.Contains(KPrivilegeExtensions)) ResetShareable();
   if (HasFile() && (path.IsEmpty() || path.Contains(KFileReferences))) RefreshForeignDataSourceList();
-  TellApplication([&] { OnCatalogChange(path, KNull); });
+  KeptNotices::TellOfCatalogs(*this, path);
   return true;
 }
 

@@ -6,7 +6,7 @@ namespace Velmar {
 
 DBIndexDispatchQueueGroup::DBIndexDispatchQueueGroup()
     : DispatchQueueGroup("IndexBuildAll"), mSerial("IndexSerial") {}
-DBIndexDispatchQueueGroup::~DBIndexDispatchQueueGroup() { WaitUntilDrained(); }
+DBIndexDispatchQueueGroup::~DBIndexDispatchQueueGroup() { LetGo(); }
 
 void DBIndexDispatchQueueGroup::BuildIndexAsync(DispatchQueueObject* build) {
   ++mBuilds;
@@ -53,6 +53,7 @@ DBError DBIndexDispatchQueueGroup::Hold(DBFileUser const& fileUser, HBAbstractKe
 void DBIndexDispatchQueueGroup::LetGo() {
   WaitUntilDrained();
   mHeld.clear();
+  for (auto const& work : std::exchange(mAfterwards, {})) work();
 }
 
 }  // namespace Velmar

@@ -21,6 +21,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/KeptNotices.h"
 #include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
@@ -205,6 +206,7 @@ class Indexes : public DBIndexContext {
 public:
   // Who stops that has everything found nevertheless: then the records are read.
   DBError Build(DBField const& field, std::uint32_t options) override {
+    KeptNotices const kept(KeptNotices::kOfCatalogs);
     StopWatch const stop;
     DBError const error = BuildNeeded(field, options);
     stop.Forget();
@@ -286,10 +288,12 @@ public:
     }
     if (error != 0) return error;
     if (!ReadAnew(field).HasOptions(options)) {
+      KeptNotices kept(KeptNotices::kOfCatalogs);
       error = ChangeDefinition(field, [&](DBField& known) {
         NoteKinds(known, options);
         return DBError();
       });
+      if (auto tell = kept.Take()) group.DoAfterwards(std::move(tell));
       if (error != 0) return error;
     }
     DBField const current = ReadAnew(field);

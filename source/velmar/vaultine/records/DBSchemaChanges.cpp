@@ -32,6 +32,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/KeptNotices.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBRowValues.h"
@@ -118,6 +119,7 @@ public:
     path.Concat(mTable, KCatalog, KIndex, KDeferred);
     HBPosition list;
     if (!list.GetAnchor(mFileUser.GetMainFile(), path)) return 0;
+    KeptNotices const kept;
     if (mFileUser.IsReadOnly())
       return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
     // What follows from them is stored for everybody, and they with it.

@@ -23,6 +23,7 @@
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBPatience.h"
+#include "vaultine/schema/KeptNotices.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -57,6 +58,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
     return 0;
   }
   Silence::EndOwn();
+  KeptNotices const kept(KeptNotices::kOfCatalogs);  // whoever checks records may need an index
   // All who commit to several files take their locks in one order, and so do not wait for each other.
   mFiles.sort([](auto const& a, auto const& b) {
     return std::less<>()(a->fileUser->GetMainFile(), b->fileUser->GetMainFile());

@@ -21,6 +21,7 @@
 #include "DBRidList.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "support/Application.h"
 #include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLock.h"
@@ -357,7 +358,10 @@ struct DBTransaction::Terms {
   void Ask(DBTransaction& transaction, Question const& question) {
     std::uint64_t const changes = transaction.CountChanges();
     bool const isStoring = std::exchange(transaction.mIsStoring, false);
-    question();
+    {
+      ApplicationsTurn const turn;
+      question();
+    }
     transaction.mIsStoring = isStoring;
     mustRepeat = mustRepeat || changes != transaction.CountChanges();
   }

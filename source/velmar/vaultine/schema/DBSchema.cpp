@@ -17,6 +17,7 @@
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBPatience.h"
+#include "vaultine/schema/KeptNotices.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 
@@ -82,16 +83,9 @@ struct DBSchema::Committing {
 
 DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mIsCommitting) return kErrorInUse;
-  DBError error;
-  bool isInPlace = false;
-  {
-    Committing const committing(*this);
-    error = Store(handler, store);
-    isInPlace = mIsInPlace;
-  }
-  // Which may begin the next edit.
-  if (isInPlace) TellApplication([this] { mFileUser.OnCatalogChange(KNull, KNull); });
-  return error;
+  KeptNotices const kept;  // who hears of the edit may begin the next one
+  Committing const committing(*this);
+  return Store(handler, store);
 }
 
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
@@ -156,6 +150,7 @@ DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError(
     for (DBFieldCatalog* const catalog : changed) places.push_back(catalog->GetCatalogKeyPath());
     if (!hasOnlyFields) places.assign(1, KNull);
     mFileUser.FollowOwnEdit(before, places);
+    KeptNotices::TellOfCatalogs(mFileUser, KNull);
     // After a kill the next opening does what is listed with the fields.
     if (store && !AskApplication([&] { return error = store(), true; })) error = kErrorPlugInFailed;
     for (DBFieldCatalog* const catalog : changed) {

@@ -12,6 +12,7 @@
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/KeptNotices.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/values/DBContainerStore.h"
@@ -840,7 +841,7 @@ void DBTableProxy::NoteForeignChange(std::uint32_t kind) noexcept {
 
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field) {
   NoteForeignChange(kind);
-  TellApplication([&] { mFileUser.OnDataChange(kind, *this, row, field); });
+  KeptNotices::TellOfData(*this, kind, row, field);
 }
 
 void DBTableProxy::NotifyDataChange(std::uint32_t kind, DBRowRanges const& rows) {
