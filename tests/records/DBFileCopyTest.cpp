@@ -18,7 +18,10 @@
 #include "../support/NetworkDisk.h"
 #include "../support/WaitFor.h"
 #include "DBDamagedFile.h"
+#include "DBIndexDispatchQueueGroup.h"
+#include "DBIndexSet.h"
 #include "DBIndexTree.h"
+#include "DBTaskKind.h"
 #include "DBValueList.h"
 #include "EndingTask.h"
 #include "HBAMBenchmark.h"
@@ -339,6 +342,51 @@ TEST_F(DBFileCopyTest, NoCopyIsMadeWithinAnother) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(timer.answers, std::set<int>{kErrorInUse});
   EXPECT_EQ(timer.copy(), 0);
+}
+
+// One thread serves two windows: a click at the second one comes while the first shows how far it is.
+TEST_F(DBFileCopyTest, NobodyWaitsForTheWorkBelowHim) {
+  NOT_FOR_GUESTS("Only the host's own sessions copy a file.");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  struct : TaskHandler {
+    bool Continue(Task& task) override {
+      constexpr int kWaitForLock = 3;
+      if (task.GetKind() == kWaitForLock) return false;  // whoever waits hears 1
+      if (task.GetKind() == work) std::exchange(click, [] {})();
+      return true;
+    }
+    int work = 0;
+    std::function<void()> click;
+  } window;
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  for (int const work : {kIndexing, kChangingRecords}) {
+    std::vector<int> answers;
+    window.work = work;
+    window.click = [&] {
+      answers = {theirs->Copy(engine.GetPath("Copy.jkd12")).GetCode(),
+                 theirs->CopyCompressed(engine.GetPath("Copy.jkd12"), false).GetCode(),
+                 theirs->Compact().GetCode()};
+      if (work != kIndexing) return;
+      DBField price = FieldOf(DBRecordCursor(*theirs, orders), u"Price");
+      DBIndexDispatchQueueGroup group;
+      auto const values = DBIndexSet::Create(*theirs, orders, HBSerialKey<5>(price.GetKey()));
+      answers.push_back(price.BuildIndexIfMissing(DBField::kIndexed).GetCode());
+      answers.push_back(values->IndexAll(DBField::kIndexed, &group).GetCode());
+    };
+    if (work == kIndexing) {
+      EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Quantity").BuildIndexIfMissing(DBField::kIndexed),
+                0);
+    } else {
+      AddFields({{u"Tax", kDataNumber, 0, 0, u"Total * 2"}});
+    }
+    std::vector<int> expected{kErrorInUse, kErrorInUse, kErrorLockConflict};
+    if (work == kIndexing) expected.resize(5, kErrorLockConflict);
+    EXPECT_EQ(answers, expected) << work;
+  }
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
 }
 
 // Two windows of an application have a session each, and only its one thread can end the pause.

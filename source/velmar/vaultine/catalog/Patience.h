@@ -28,6 +28,26 @@ private:
   DBFile const* const mOuter;
 };
 
+// The reverse: while a thread keeps others from copying or pausing a file. Whoever wants to do that there, be it for another session, would
+// wait for himself.
+class KeepsCopiesOff {
+public:
+  explicit KeepsCopiesOff(DBFile const* file) noexcept : mFile(file), mOuter(std::exchange(sInner, this)) {}
+  ~KeepsCopiesOff() { sInner = mOuter; }
+  KeepsCopiesOff(KeepsCopiesOff const&) = delete;
+  KeepsCopiesOff& operator=(KeepsCopiesOff const&) = delete;
+  static bool IsFrom(DBFile const* file) noexcept {
+    KeepsCopiesOff const* one = sInner;
+    while (one && one->mFile != file) one = one->mOuter;
+    return one != nullptr;
+  }
+
+private:
+  static inline thread_local KeepsCopiesOff const* sInner = nullptr;
+  DBFile const* const mFile;
+  KeepsCopiesOff const* const mOuter;
+};
+
 // The threads that have paused files. They may work for other sessions until the pause is over, and mostly end it themselves.
 class PausingThreads {
 public:

@@ -41,8 +41,10 @@ public:
       : mKeepsChangesOff(fileUser ? fileUser->GetMainFile() : nullptr) {
     if (!fileUser) return;
     mLock.emplace(DBLockUser(*fileUser, 0), DBLock::MakePath(*fileUser, KNull), kDBLockR);
-    mError = mLock->Lock(timeout);
+    bool const isOwn = KeepsCopiesOff::IsFrom(fileUser->GetMainFile());
+    mError = mLock->Lock(isOwn ? 0 : timeout);
     if (mError == 0) return;
+    if (isOwn && mError == kErrorLockConflict) mError = kErrorInUse;
     mLock.reset();
     DebugPrint(20) << "**LOCKERR: " << caller << " error " << mError.GetCode() << ", R fileLock on "
                    << fileUser->GetDisplayName();
@@ -115,6 +117,10 @@ DBError DBFile::Copy(UniversalPath const& destination, DBFileUser const* fileUse
     Copying() noexcept { sIsCopying = true; }
     ~Copying() { sIsCopying = false; }
   } const copying;
+  if (KeepsCopiesOff::IsFrom(this)) {
+    ReadLock const lock(fileUser, "DBFile::Copy");  // rather than behind all of it
+    if (lock.GetError() != 0) return lock.GetError();
+  }
   for (std::uint32_t patience = 1;; patience *= 2) {
     DBError const error = CopyWithPatience(*this, destination, fileUser, newSalt, patience);
     if (error != kErrorLockConflict) return error;
@@ -301,7 +307,8 @@ DBError DBFileUser::Pause(std::uint32_t lockType, std::uint32_t timeout) {
   if (!IsLocal() || mPauseLock || mFile->IsFilePaused()) return kErrorNotPossible;
   auto lock = std::make_unique<DBLock>(DBLockUser(*this, 0), DBLock::MakePath(*this, KNull),
                                        static_cast<DBLockType>(lockType));
-  if (DBError const error = lock->Lock(timeout); error != 0) return error;
+  bool const isWithinOwn = KeepsCopiesOff::IsFrom(mFile) || KeepsChangesOff::IsFrom(mFile);
+  if (DBError const error = lock->Lock(isWithinOwn ? 0 : timeout); error != 0) return error;
   KeepsChangesOff const keepsChangesOff(mFile);
   LockMutex const turn(sPauseMutex);
   if (DBError const error = mFile->IsFilePaused() ? kErrorNotPossible : DBError(mFile->Pause()); error != 0) {

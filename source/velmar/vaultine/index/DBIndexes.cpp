@@ -228,7 +228,7 @@ public:
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     BuildsIndex const builds(fileUser.GetMainFile(), table);
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
-    IndexLock const commits(fileUser, table, KEnd);
+    IndexLock const commits(fileUser, table, KEnd, builds.GetPatience());
     if (commits.GetError() != 0) return commits.GetError();
     return ChangeDefinition(
         field, [&](DBField& current) { return BuildMissing(current, options & DBField::kIndexMask); });
@@ -267,9 +267,9 @@ public:
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     BuildsIndex const builds(fileUser.GetMainFile(), table);
-    IndexLock const values(fileUser, table, field.GetKey());
+    IndexLock const values(fileUser, table, field.GetKey(), builds.GetPatience());
     if (values.GetError() != 0) return values.GetError();
-    IndexLock const commits(fileUser, table, KEnd);
+    IndexLock const commits(fileUser, table, KEnd, builds.GetPatience());
     return commits.GetError() != 0 ? commits.GetError() : Replace(ReadAnew(field), options);
   }
 
@@ -280,9 +280,9 @@ public:
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     // Commits that keep it off are soon over. Others may wait for what the group has: it lets go of that before it waits
     // for them, and so do no two wait for each other.
-    constexpr std::uint32_t kPatience = 1;
-    DBError error = Hold(group, fileUser, table, field.GetKey(), kPatience);
-    if (error == kErrorLockConflict) {
+    bool const isWithinOwn = BuildsIndex::IsHere(fileUser.GetMainFile(), table);
+    DBError error = Hold(group, fileUser, table, field.GetKey(), isWithinOwn ? 0 : 1);
+    if (error == kErrorLockConflict && !isWithinOwn) {
       group.LetGo();
       error = Hold(group, fileUser, table, field.GetKey(), kNoTimeLimit);
     }
@@ -311,7 +311,7 @@ public:
     DBFileUser const& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     BuildsIndex const builds(fileUser.GetMainFile(), table);
-    IndexLock const commits(fileUser, table, KEnd);
+    IndexLock const commits(fileUser, table, KEnd, builds.GetPatience());
     if (commits.GetError() != 0) return commits.GetError();
     return Replace(field, field.Exists() ? field.GetOptions() : 0);
   }

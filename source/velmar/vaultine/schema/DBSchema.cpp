@@ -118,6 +118,7 @@ DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError(
   // No copy is of a moment between the new definitions and the values that follow from them. Whoever wants to begin an edit meanwhile is
   // refused, as before: formulas may ask the application, and that must not wait for its own edit. So this has a place for itself.
   DBLock copies(mLock->GetUser(), DBLock::MakePath(mFileUser, KDeferred), kDBLockIX);
+  KeepsCopiesOff const own(mFileUser.GetMainFile());
   if (error == 0) error = copies.Lock(GetPatience(mFileUser));
   bool const keepsOffCopies = error == 0;
   if (error == 0 && mIsGivenUp) error = kErrorCancelled;
