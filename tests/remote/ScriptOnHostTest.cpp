@@ -37,6 +37,11 @@ protected:
       isAtWork = id;
       return 0;
     }
+    if (script == HBSerialKey<7>(5)) {
+      DBError const refusal = fileUser->Relogin({u"Admin", u""}, false, 1);
+      if (waits) ScriptFinished(id, u"", refusal);
+      return refusal;
+    }
     DBExpressionEnv const formulas(fileUser.get(), KUnknown);
     DBData result;
     DBError const error = formulas.Evaluate(Text(parameter), result);
@@ -78,6 +83,32 @@ TEST_F(ScriptOnHostTest, RunsWithTheRightsOfItsGuest) {
   EXPECT_EQ(Run(1, u"1 + 1", false), 0);
   EXPECT_EQ(result, u"");
   EXPECT_EQ(FormulaScript::begun, before + 1);
+}
+
+// Whether its guest waits for it or not.
+TEST_F(ScriptOnHostTest, AnotherLoginEndsWithItsScript) {
+  RefCountedObjPtr<NetGuestFile> const guest =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
+  auto const who = [&] {
+    return guest->GetFileUser().GetUserNameW() + guest->GetFileUser().GetPrivilegeSetNameNonLocalized();
+  };
+  HBSerialKey<9> const made(7);
+  DBAccess::NoteCreatedRow(guest->GetFileUser(), file->GetTableProxy(orders).GetTableKey(), made);
+  guest->GetFileUser().GetTableProxy(orders);
+  HBPosition own(guest->GetFileUser().GetTempFile(), KNull);
+  own.Put(KDescription, unistring(u"kept"));
+  for (bool const waits : {true, false}) {
+    EXPECT_EQ(Run(5, u"", waits), 0);
+    EXPECT_EQ(who(), u"Ann[Data Entry Only]") << waits;
+    EXPECT_TRUE(own.NodeExists(KDescription));
+    EXPECT_TRUE(
+        DBAccess::WasCreatedHere(guest->GetFileUser(), file->GetTableProxy(orders).GetTableKey(), made));
+  }
+  DoAtHost([&](DBFileUser& own) {
+    own.SetPrivileges(DBUserAccount(*file, u"Admin").GetKey(), true);
+    EXPECT_TRUE(own.HasGlobalAccess());
+  });
+  EXPECT_EQ(who(), u"Ann[Data Entry Only]");
 }
 
 // Whoever sends a text and gets it back changed may have one variable for both, and one object for all of them.

@@ -24,6 +24,7 @@ class Certificate;
 struct DBHostIdentity;
 class DBNotifications;
 class DBTransaction;
+class NetGuestFile;
 class NetHostSession;
 class RCConnectionPtr;
 class DeferredJob;
@@ -357,6 +358,7 @@ private:
   friend class DBDataSource;
   friend class DBFileUser;
   friend class DBFileView;
+  friend class NetGuestFile;
   friend class NetHostSession;
   enum CreateType { kNewFile, kOpenedFile, kFileOpenAlready };
   struct Opening;  // the locks of an opening, see DBSessionOpen.cpp

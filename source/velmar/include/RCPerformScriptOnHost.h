@@ -29,7 +29,8 @@ public:
 
 protected:
   // Begins the script and comes back at once. The file user has the guest's rights, and is the script's own until it has told that
-  // it is finished; when nobody waits, it may be used only within this call. Full access that it is given ends then, too.
+  // it is finished; when nobody waits, it may be used only within this call. Full access that it is given ends then, too,
+  // and so does another login.
   virtual DBError StartScript(int id, bool waits, std::shared_ptr<DBFileUser> const& fileUser,
                               HBSerialKey<7> const& script, unistring const& parameter);
   virtual void AbortScript(int id);  // its guest has gone, or the engine stops

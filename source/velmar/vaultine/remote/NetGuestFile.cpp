@@ -26,6 +26,7 @@
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
+#include "vaultine/sessions/Opening.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -322,8 +323,10 @@ DBError NetGuestFile::Login(DBFileUser const& file, DBAuthenticationInfo const& 
     given.SetPromptForAuth(true);
   }
   DBError const error = mSession->OpenFileUser(mFileUser, file.GetUniversalPath(), nullptr, given);
-  if (error == 0) mNews = std::make_shared<GuestNews>(*mFileUser->GetMainFile());
-  return error;
+  if (error != 0) return error;
+  NoteOwnLogin();
+  mNews = std::make_shared<GuestNews>(*mFileUser->GetMainFile());
+  return 0;
 }
 
 DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring const* newPassword) {
@@ -331,8 +334,27 @@ DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring
   if (!turn) return kErrorFileClosed;
   if (newPassword) mSession->SetAnswer(credentials, *newPassword);
   DBError const error = mFileUser->Relogin(credentials, newPassword != nullptr, 1);
-  if (error == 0) mNews->NoteOtherUser(true);
-  return error;
+  if (error != 0) return error;
+  NoteOwnLogin();
+  mNews->NoteOtherUser(true);
+  return 0;
+}
+
+void NetGuestFile::NoteOwnLogin() {
+  mOwnLogin = {HBKey<15>(mFileUser->GetUserAccountKey()), mFileUser->GetAuthenticationInfo(),
+               mFileUser->GetUpdatedPassword()};
+}
+
+bool NetGuestFile::ReturnToOwnLogin() {
+  if (mFileUser->IsGivenFullAccess()) mFileUser->SetPrivileges(mFileUser->GetUserAccountKey(), false);
+  DBAuthenticationInfo const& credentials = mFileUser->GetAuthenticationInfo();
+  bool const isOwn = mOwnLogin.account == mFileUser->GetUserAccountKey() &&
+                     mOwnLogin.credentials.GetType() == credentials.GetType() &&
+                     mOwnLogin.credentials.GetUserNameW() == credentials.GetUserNameW();
+  if (isOwn) return false;
+  DBSession::Opening::GiveBack(*mFileUser, mOwnLogin.account, mOwnLogin.credentials, mOwnLogin.password);
+  if (mNews) mNews->NoteOtherUser(true);  // his copy may lack what was hidden from the other one
+  return true;
 }
 
 void NetGuestFile::Detach() {
@@ -456,6 +478,7 @@ bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
 NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
     : mGuest(guest), mLock(std::move(lock)), mHasBegun(guest.mIsActive && !guest.mIsLeaving) {
   if (!mHasBegun || !guest.mFileUser) return;
+  guest.ReturnToOwnLogin();  // a script that was given up may have gone on for a moment
   guest.mSession->ProcessNotifications();
   static_cast<FileUser&>(*guest.mFileUser).ForgetValues();
   guest.mWorker = std::this_thread::get_id();

@@ -92,6 +92,8 @@ public:
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
   // By his account. A script that the host runs for him may do more than he, and shows him no more.
   bool MayDoAll() const { return !mFileUser->IsGivenFullAccess() && mFileUser->HasGlobalAccess(); }
+  // Ends what a script was given here: full access, or another login. For who has his turn. Whether it was another login.
+  bool ReturnToOwnLogin();
   GuestNews& GetNews() const noexcept { return *mNews; }
   // The logins of a process share one copy of the file, which follows what any of them has read.
   void ShareNews(NetGuestFile const& other) noexcept { mNews = other.mNews; }
@@ -192,6 +194,13 @@ private:
   std::atomic<Tick> mAskedSince{Tick()};  // never: nobody waits for an answer of his
   std::unique_ptr<Session> const mSession;
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
+  void NoteOwnLogin();
+  struct OwnLogin {
+    HBKey<15> account;
+    DBAuthenticationInfo credentials;
+    unistringSecure password;
+  };
+  OwnLogin mOwnLogin;
   std::shared_ptr<GuestNews> mNews;
   HiddenData mHiddenData{*this};
   GuestContainers mContainers{*this};

@@ -7,6 +7,8 @@
 #include <new>
 
 #include "DBFileUser.h"
+#include "DBKeys.h"
+#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Digits.h"
@@ -144,24 +146,39 @@ static std::shared_ptr<DBFileUser> KeepFileUser(GuestIndex::Guest const& guest) 
 
 namespace {
 
-// The application may let a script do more than its guest. That ends with the guest's turn: whatever follows, he asks for himself. Only
-// when he has gone, nothing follows, and the script may still be calculating.
+// The application may let a script do more than its guest, or log in as somebody else. That ends with the guest's turn: whatever follows, he
+// asks for himself. Only when he has gone, nothing follows, and the script may still be calculating.
 class GivenAccess {
 public:
-  explicit GivenAccess(NetGuestFile const& guest) : mGuest(guest), mFileUser(guest.GetFileUser()) {}
+  explicit GivenAccess(NetGuestFile& guest) : mGuest(guest) {
+    HBPosition const own(guest.GetFileUser().GetTempFile(), KNull);
+    for (DBTableProxy const* const table : guest.GetFileUser().GetTableProxyList()) {
+      HBKey<15> made;  // see DBAccess::NoteCreatedRow
+      made.Concat(table->GetTableKey(), KAccess);
+      if (HBPosition(own).NodeExists(made)) mMade.CopyFrom(own, made, 0, nullptr);
+    }
+  }
   ~GivenAccess() {
-    if (!mFileUser.IsGivenFullAccess() || !mGuest.GetConnection().IsConnected() || mGuest.IsLeaving()) return;
+    if (!mGuest.GetConnection().IsConnected() || mGuest.IsLeaving()) return;
     try {
-      mFileUser.SetPrivileges(mFileUser.GetUserAccountKey(), false);
-    } catch (std::bad_alloc const&) {  // whoever asks for his rights next reads them
+      // What he has made is his again, too.
+      if (!mGuest.ReturnToOwnLogin()) return;
+      HBPosition own(mGuest.GetFileUser().GetTempFile(), KNull);
+      HBKey<255> table;
+      for (mMade.GetBegin(); mMade.GetNext(table) != HBPosition::kNoNode;) {
+        HBKey<15> made;
+        made.Concat(table, KAccess);
+        own.CopyFrom(mMade, made, 0, nullptr);
+      }
+    } catch (std::bad_alloc const&) {  // his next turn begins with it
     }
   }
   GivenAccess(GivenAccess const&) = delete;
   GivenAccess& operator=(GivenAccess const&) = delete;
 
 private:
-  NetGuestFile const& mGuest;
-  DBFileUser& mFileUser;
+  NetGuestFile& mGuest;
+  HBTempPosition mMade;
 };
 
 }  // namespace

@@ -430,6 +430,14 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
   fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
 }
 
+void DBSession::Opening::GiveBack(DBFileUser& fileUser, HBAbstractKey const& account,
+                                  DBAuthenticationInfo const& credentials, unistring const& password) {
+  DBAuthenticationInfo const former = fileUser.mCredentials;
+  fileUser.mCredentials = credentials;
+  fileUser.SetUpdatedPassword(password);
+  TakeOver(fileUser, account, former, nullptr);
+}
+
 // An account may have got another name meanwhile. One that a service gives to several people tells of none of them, nor does that of
 // guests, whose key the host has, too.
 bool DBSession::Opening::IsSamePerson(DBFileUser const& fileUser, unistring const& formerName,

@@ -38,6 +38,9 @@ struct DBSession::Opening {
   // After another login: what was the former user's is nothing to this one. Files may refer to each other: each is reached once.
   static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account, DBAuthenticationInfo const& former,
                        MutexHolder<LongWaitMutex>* session, FileUsers* reached = nullptr);
+  // A login that still stands, behind another one for which the file user was lent. Its password is not asked for again: it may have changed.
+  static void GiveBack(DBFileUser& fileUser, HBAbstractKey const& account,
+                       DBAuthenticationInfo const& credentials, unistring const& password);
   static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName, FileUsers& reached);
   // Whether the file user's login is of the same person as a former one with that name and account.
   static bool IsSamePerson(DBFileUser const& fileUser, unistring const& formerName,
