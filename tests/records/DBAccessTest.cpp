@@ -6,6 +6,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
+#include "../guests/NotForGuests.h"
 #include "DBExpressionEnv.h"
 #include "DBFileReference.h"
 #include "DBFunction.h"
@@ -481,6 +482,50 @@ TEST_F(DBAccessTest, NobodyCallsFunctionsThatAreHiddenFromHim) {
   ASSERT_EQ(Put(large, transaction, u"Quantity", u"8"), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(large, u"Remaining"), "4242");
+}
+
+// What was entered before is stored all the same.
+TEST_F(DBAccessTest, WhoTakesThePlaceOfAnotherWritesByHisOwnRights) {
+  NOT_FOR_GUESTS("Their host takes no commit from who may only read.");
+  AddAccount(*file, u"Eve", u"x", DBPrivileges::KReadOnly());
+  HBSerialKey<7> const clerks = AddSet([&](DBPrivileges& set) {
+    Allow(set, {DBAccess::kView, DBAccess::kCreate});
+    Limit(set, DBAccess::kEdit, u"Quantity = 3");
+  });
+  LogIn(u"Ann", clerks);
+  auto const losesRights = [&] {
+    DBUserAccount account(*file, u"Ann");
+    ASSERT_EQ(account.Open(), 0);
+    account.SetPrivilegesKey(DBPrivileges::KReadOnly());
+    ASSERT_EQ(account.Commit(), 0);
+  };
+  for (bool const isOther : {true, false}) {
+    SCOPED_TRACE(isOther);
+    DBTransaction transaction;
+    DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+    DBRecordCursor made(*user, orders);
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);
+    ASSERT_EQ(made.Create(transaction), 0);
+    if (isOther) {
+      for (char16_t const* const name : {u"Eve", u"Ann", u"Eve"}) {
+        ASSERT_EQ(user->Relogin({name, u"x"}, false, 1), 0);
+        int const expected = name == unistring(u"Eve") ? 200 : 0;
+        for (DBRecordCursor* const each : {&order, &made})
+          EXPECT_EQ(Put(*each, transaction, u"Price", expected == 0 ? u"8" : u"9"), expected);
+      }
+    } else {
+      losesRights();
+      for (DBRecordCursor* const each : {&order, &made})
+        EXPECT_EQ(Put(*each, transaction, u"Price", u"9"), 200);
+    }
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetOrders(*file).front(), "1 Ann 4 x 8 = 32");
+    ASSERT_EQ(user->Relogin({u"Ann", u"x"}, false, 1), 0);
+    DBTransaction back;
+    DBRecordCursor stored(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(stored, back, u"Quantity", u"3"), 0);
+    ASSERT_EQ(back.Commit(), 0);
+  }
 }
 
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {

@@ -122,6 +122,7 @@ private:
   DBError GetAccessError(int code, DBField const& field) const;
   DBError GetReadAccess() const;
   DBError GetCreateAccess(DBCursor const* source = nullptr) const;
+  DBError GetHeldAccess(DBHeldRow const& held) const;
   DBError MakeRow(DBTransaction& transaction, HBSerialKey<9> const& row, std::uint32_t hostLogin,
                   DBCursor const* source, bool atEnd);
 

@@ -150,6 +150,18 @@ static bool IsLostSince(std::uint32_t hostLogin, DBTableProxy const& table) {
          (!fileUser.HasFile() || fileUser.GetHostLogin() != hostLogin);
 }
 
+// Who holds a record may go on, also when a rule no longer lets him in since he has changed it. Somebody else who has taken his place, or he
+// himself with another privilege set, may do what he may do with the record as it is stored. What was entered before stays.
+DBError DBRecordCursor::GetHeldAccess(DBHeldRow const& held) const {
+  if (HasAccessFlag(kEvaluatingDependents) ||
+      static_cast<DBTransaction::Table const&>(held.rows).IsOfSameLogin(held))
+    return 0;
+  if (held.state == DBTransaction::kNew) return GetCreateAccess();
+  DBRecordCursor stored(*this);
+  stored.SetAccessFlags(static_cast<std::uint16_t>((mFlags & ~kCheckedAccess) | kInFile));
+  return stored.IsWriteable() ? DBError() : DBError(kErrorNoRecordAccess);
+}
+
 // Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
   if (transaction.IsFixed()) return kErrorInUse;
@@ -165,7 +177,9 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
       stored.SetAccessFlags(GetAccessFlags() | kInFile);
       return stored.IsDeleteable() ? DBError() : DBError(kErrorNoRecordAccess);
     }
-    if (purpose == kToDelete || !former->isToDelete) return 0;
+    if (purpose == kToDelete) return 0;
+    if (DBError const error = GetHeldAccess(*former); error != 0) return error;
+    if (!former->isToDelete) return 0;
     ResetState();
     if (!IsWriteable()) return kErrorNoRecordAccess;
     former->isToDelete = false;

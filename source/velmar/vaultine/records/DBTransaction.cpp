@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 
+#include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBTableAlias.h"
 #include "support/Application.h"
@@ -141,6 +142,24 @@ void DBTransaction::CountChange(Table& table, std::uint8_t state, int step) {
   if (state == kDeleted) table.deleted += static_cast<std::uint64_t>(step);
 }
 
+DBTransaction::Table::Login DBTransaction::Table::GetLogin() const {
+  DBFileUser const& fileUser = proxy->GetFileUser();
+  DBPrivileges const* const set = fileUser.GetPrivileges();
+  return {HBKey<15>(fileUser.GetUserAccountKey()),
+          set ? HBSerialKey<7>(set->GetKey()) : HBSerialKey<7>(KUnknown)};
+}
+
+std::uint32_t DBTransaction::Table::NoteLogin() {
+  if (proxy->HasOwnRecords() || proxy->GetFileUser().IsGivenFullAccess()) return 0;
+  Login const login = GetLogin();
+  if (logins.empty() || !(logins.back() == login)) logins.push_back(login);
+  return static_cast<std::uint32_t>(logins.size());
+}
+
+bool DBTransaction::Table::IsOfSameLogin(DBHeldRow const& held) const {
+  return held.login == 0 || logins[held.login - 1] == GetLogin();
+}
+
 DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   DBTableProxy& proxy = cursor.GetTableProxy();
   DBFileUser& fileUser = proxy.GetFileUser();
@@ -174,6 +193,7 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   mLastRow = held.row;
   mLastHeld = &held;
   CountChange(table, held.state, -1);
+  if (held.state == kNotHeld) held.login = table.NoteLogin();
   held.state = state;
   CountChange(table, state, 1);
   held.isWhole = state == kNew;

@@ -178,6 +178,18 @@ struct DBTransaction::Table : DBHeldRows {
   };
   std::map<std::uint64_t, Unfinished> unfinished;  // by their rows
   std::set<std::uint64_t> unfollowed;  // into which an import has written, and not asked what follows
+  // By whose rights its records were opened. What a script opens with more rights than its user is his, too.
+  struct Login {
+    HBKey<15> account;
+    HBSerialKey<7> privileges;
+    friend bool operator==(Login const& a, Login const& b) {
+      return a.account == b.account && a.privileges == b.privileges;
+    }
+  };
+  std::vector<Login> logins;
+  Login GetLogin() const;
+  std::uint32_t NoteLogin();  // 0: it is not to be asked again
+  bool IsOfSameLogin(DBHeldRow const& held) const;
   // At a host, when the first of its records came.
   std::uint64_t fieldsVersion = 0;
   std::shared_ptr<DBHeldCalculator::Identities const> identities;
