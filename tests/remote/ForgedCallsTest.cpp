@@ -489,6 +489,7 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
   for (Lock const& each :
        {Lock{order, kDBLockX, false}, Lock{order, kDBLockIW, false}, Lock{value, kDBLockW, false},
         Lock{below(orders, KIndex, KEnd), kDBLockX, false}, Lock{accounts, kDBLockX, false},
+        Lock{below(KUserAccounts, KItems, clerks->GetUserAccountKey()), kDBLockW, false},
         Lock{records, kDBLockIX, false}, Lock{records, kDBLockIW, true}, Lock{order, kDBLockW, true}})
     test(each);
 

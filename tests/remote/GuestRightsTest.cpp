@@ -66,6 +66,23 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
     EXPECT_EQ(Guest(path, u"Ann", password).error, 0);
   }
   EXPECT_EQ(Guest(path, u"Ann", u"rose").error, 212);
+  // She may take her time, and others have her account meanwhile.
+  RefCountedObjPtr<NetGuestFile> const guest =
+      DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
+  DBUserAccount own(*ann.file, u"Ann");
+  DBUserAccount known(*file, u"Ann");
+  for (bool const isChanged : {false, true}) {
+    ASSERT_EQ(own.Open(), 0);
+    guest->EndShortLocks(0);
+    ASSERT_EQ(known.Open(), 0);
+    if (isChanged) known.SetDescription(u"Shop");
+    ASSERT_EQ(known.Commit(), 0);
+    EXPECT_EQ(isChanged ? own.SetPassword(u"violet", true) : DBError(), 0);
+    guest->EndShortLocks(0);  // then it is her turn again
+    EXPECT_EQ(own.Commit(), 0) << isChanged;
+  }
+  EXPECT_EQ(Guest(path, u"Ann", u"violet").error, 0);
+  EXPECT_EQ(known.GetDescription(), u"Shop");
   DBTransaction transaction;
   DBRecordCursor order(*ann.file, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);

@@ -7,6 +7,7 @@
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBUserAccount.h"
 #include "DBValueList.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
@@ -162,6 +163,10 @@ bool IsGuestLockShort(DBFileUser const& login, DBLockType type, HBAbstractKey co
   bool const isOfAllRecords = depth == 2 && last == KItems && IsBaseTableKey(key);
   if ((*own).HasGlobalAccess()) return isOfAllRecords && type == kDBLockR;
   if (IsGuestReading(type) || depth < 2) return true;
+  // Who manages no accounts opens his own for a new password, which a login stores.
+  if (key.Contains((*own).GetUserAccountCatalog().GetCatalogKeyPath()) &&
+      !(*own).HasAccess(DBPrivileges::kManageAccounts))
+    return true;
   if (!IsBaseTableKey(key)) return !(parent == KItems);  // a catalog's own lists change with each member
   if (depth == 2) return !(isOfAllRecords && type == kDBLockIW);
   return !(depth == 3 && parent == KItems && type == kDBLockW);
