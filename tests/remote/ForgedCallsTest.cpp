@@ -460,6 +460,8 @@ TEST_F(ForgedCallsTest, KeepNobodyWaiting) {
       << "a lock has no room for it, and is one on all records";
   EXPECT_EQ(lock(below(KUserAccounts, KItems, DBUserAccount(*file, u"Boss").GetKey()), kDBLockW),
             kErrorAccessDenied);
+  for (HBKey<4> const& catalog : {KUserAccounts, KPrivilegeExtensions, HBKey<4>(KValueLists)})
+    EXPECT_NE(lock(below(catalog, KItems, HBSerialKey<7>(300)), kDBLockW), 0) << "where others make new ones";
 
   auto const guests =
       DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetMainFile()->GetSerialNumber());

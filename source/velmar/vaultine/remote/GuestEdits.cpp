@@ -193,7 +193,10 @@ bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) 
   HBKey<255> key;
   path.ExtractLast(key);
   if (!catalog->ValidateMemberKey(key)) return false;
-  return !catalog->MemberExists(key) || catalog->MayStore(catalog->MakeMember(key).get(), false) == 0;
+  // One that isn't there is for who makes new ones.
+  std::unique_ptr<DBCatalogMember> const member =
+      catalog->MemberExists(key) ? catalog->MakeMember(key) : nullptr;
+  return catalog->MayStore(member.get(), false) == 0;
 }
 
 bool GuestEdits::AreAll(DBFileUser const& fileUser, HBPosition const& program) {
