@@ -149,6 +149,20 @@ TEST_F(GuestRightsTest, ManagersChangeTheirOwnAccountsAsAWhole) {
   EXPECT_EQ(Guest(path, u"Office", u"pen").error, 212);
 }
 
+// Their host tells nobody the one of the original.
+TEST_F(GuestRightsTest, CopiesOfAccountsNeedPasswords) {
+  AddGuest(u"Boss", u"oak", DBPrivileges::KFullAccess());
+  Guest boss(path, u"Boss", u"oak");
+  ASSERT_EQ(boss.error, 0);
+  DBUserAccount copy(*boss.file, KUnknown);
+  ASSERT_EQ(copy.Duplicate(DBUserAccount(*boss.file, u"Ann")), 0);
+  ASSERT_EQ(copy.SetName(u"Eve"), 0);
+  EXPECT_EQ(copy.Commit(false), kErrorPasswordTooShort);
+  ASSERT_EQ(copy.SetPassword(u"pear", false), 0);
+  ASSERT_EQ(copy.Commit(), 0);
+  EXPECT_EQ(Guest(path, u"Eve", u"pear").error, 0);
+}
+
 // The host counts their days. His clock is a year behind hers.
 TEST_F(GuestRightsTest, PasswordsAreAsOldAsTheirHostSays) {
   DBPrivileges set(*file, KUnknown);

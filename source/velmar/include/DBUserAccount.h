@@ -86,7 +86,8 @@ public:
   bool HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& key) const;
   DBError Open(bool ignoreCheckOut = false) override;  // 207: not this user
   DBError Create(HBAbstractKey const* key = nullptr) override;
-  DBError Duplicate(DBCatalogMember const& source) override;  // 216: there is only one guest account
+  // 216: there is only one guest account. A guest sets the copy's password before its commit, since his host tells him none.
+  DBError Duplicate(DBCatalogMember const& source) override;
   DBError ValidateName(unistring const& name) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;  // 109: no set, as a copy in another file
   void ClearCachedData() override;

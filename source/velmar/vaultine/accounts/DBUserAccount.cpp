@@ -342,7 +342,10 @@ DBError DBUserAccount::Validate(InteractiveErrorHandler*) {
   unistring const name = GetName();
   if (name.empty()) return kErrorInvalidName;
   HBPosition position;
-  bool const hasPassword = GetDataPos(position) && position.NodeExists(KPassword);
+  bool hasPassword = GetDataPos(position) && position.NodeExists(KPassword);
+  // A host tells nobody a password, and finds none for the copy of an account.
+  if (hasPassword && IsNew() && GetFileUser().IsRemote())
+    hasPassword = DBPassword().Read(position, KPassword);
   if (GetUserType() == kInternal && name != sGuestAccountName && !hasPassword) return DBMinPassLengthError(0);
   return GetFileUser().GetPrivilegesCatalog().MemberExists(GetPrivilegesKey()) ? 0 : kErrorNoPrivilegeSet;
 }
