@@ -602,7 +602,9 @@ void DBRowSet::NoteListChange() {
 
 // Who walks the rows and takes some out of the list goes on behind these.
 void DBRowSet::FollowList() {
-  if (!std::exchange(mListHasChanged, false) || !mSortTree) return;
+  if (!mListHasChanged) return;  // several threads may read the set
+  mListHasChanged = false;
+  if (!mSortTree) return;
   DBTempRidList gone(mFileUser);
   gone.DiffRids(*mSortedRows, GetRowIdList());
   if (!gone.IsClear()) RemoveFromOrder(gone);
