@@ -45,6 +45,27 @@ protected:
     bool GetNext(HBKey<15>&) const override { return false; }
     bool GetPrev(HBKey<15>&) const override { return false; }
   };
+  // Five pieces, and a table for those that are sold.
+  void MakeStock(std::string const& kindOfSales = "InnoDB") {
+    server.Run(
+        "USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
+    server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT) ENGINE=" + kindOfSales);
+    stock = Import(u"stock");
+    sales = Import(u"sales");
+  }
+  // One of them. The database is lost amid the commit, when that was "saved" or "unsaved".
+  void SellAndLose(DBTransaction& changes, char const* when, char16_t const* number = u"1") {
+    DBRecordCursor item(*file, stock, HBSerialKey<9>(1));
+    DBRecordCursor sale(*file, sales);
+    ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
+    ASSERT_EQ(sale.Create(changes), 0);
+    ASSERT_EQ(Put(changes, sale, u"id", number), 0);
+    setenv("LOSES_COMMITS", when, 1);
+    EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+    unsetenv("LOSES_COMMITS");
+  }
+  HBSerialKey<5> stock = KUnknown;
+  HBSerialKey<5> sales = KUnknown;
 };
 
 TEST_F(DBExternalChangesTest, CommitsThemWithThoseOfTheFile) {
@@ -397,21 +418,11 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
 // Of two who sell from one stock the first one loses the database. What the other one does then makes the stock look as if that had been
 // saved when it wasn't, and the other way round. The record of the sale tells.
 TEST_F(DBExternalChangesTest, TellsItsOwnChangesFromThoseOfOthers) {
-  server.Run("USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
-  server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT)");
-  HBSerialKey<5> const stock = Import(u"stock");
-  HBSerialKey<5> const sales = Import(u"sales");
+  MakeStock();
   for (bool const isSaved : {true, false}) {
     SCOPED_TRACE(isSaved);
     DBTransaction changes;
-    DBRecordCursor item(*file, stock, HBSerialKey<9>(1));
-    DBRecordCursor sale(*file, sales);
-    ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
-    ASSERT_EQ(sale.Create(changes), 0);
-    ASSERT_EQ(Put(changes, sale, u"id", isSaved ? u"1" : u"2"), 0);
-    setenv("LOSES_COMMITS", isSaved ? "saved" : "unsaved", 1);
-    EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
-    unsetenv("LOSES_COMMITS");
+    ASSERT_NO_FATAL_FAILURE(SellAndLose(changes, isSaved ? "saved" : "unsaved", isSaved ? u"1" : u"2"));
     server.Run(isSaved ? "USE shop; UPDATE stock SET pieces = pieces + 1"
                        : "USE shop; UPDATE stock SET pieces = pieces - 1");
     EXPECT_EQ(changes.Commit(), isSaved ? 0 : int{kErrorChangedMeanwhile});
@@ -424,18 +435,10 @@ TEST_F(DBExternalChangesTest, TellsItsOwnChangesFromThoseOfOthers) {
 
 // After a conflict he reads the record anew, and enters what the lost commit had.
 TEST_F(DBExternalChangesTest, SavesWhatIsEnteredAnewAfterALoss) {
-  server.Run("USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
-  server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT)");
-  HBSerialKey<5> const stock = Import(u"stock");
+  MakeStock();
   DBTransaction changes;
   DBRecordCursor item(*file, stock, HBSerialKey<9>(1));
-  DBRecordCursor sale(*file, Import(u"sales"));
-  ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
-  ASSERT_EQ(sale.Create(changes), 0);
-  ASSERT_EQ(Put(changes, sale, u"id", u"1"), 0);
-  setenv("LOSES_COMMITS", "saved", 1);
-  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
-  unsetenv("LOSES_COMMITS");
+  ASSERT_NO_FATAL_FAILURE(SellAndLose(changes, "saved"));
   ASSERT_EQ(Put(changes, item, u"pieces", u"3"), 0);
   server.Run("USE shop; UPDATE stock SET pieces = pieces + 10");
   EXPECT_EQ(changes.Commit(), kErrorChangedMeanwhile);
@@ -451,17 +454,9 @@ TEST_F(DBExternalChangesTest, SavesWhatIsEnteredAnewAfterALoss) {
 
 // Which has its rows at once, whatever becomes of the others.
 TEST_F(DBExternalChangesTest, BelievesNoTableWithoutTransactions) {
-  server.Run("USE shop; CREATE TABLE stock(id INT PRIMARY KEY, pieces INT); INSERT INTO stock VALUES(1, 5)");
-  server.Run("USE shop; CREATE TABLE sales(id INT PRIMARY KEY, pieces INT) ENGINE=MyISAM");
+  MakeStock("MyISAM");
   DBTransaction changes;
-  DBRecordCursor item(*file, Import(u"stock"), HBSerialKey<9>(1));
-  DBRecordCursor sale(*file, Import(u"sales"));
-  ASSERT_EQ(Put(changes, item, u"pieces", u"4"), 0);
-  ASSERT_EQ(sale.Create(changes), 0);
-  ASSERT_EQ(Put(changes, sale, u"id", u"1"), 0);
-  setenv("LOSES_COMMITS", "unsaved", 1);
-  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
-  unsetenv("LOSES_COMMITS");
+  ASSERT_NO_FATAL_FAILURE(SellAndLose(changes, "unsaved"));
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_EQ(server.Ask("SELECT pieces FROM stock"), "4");
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM sales"), "1");

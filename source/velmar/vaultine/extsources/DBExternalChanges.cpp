@@ -483,6 +483,15 @@ bool DBExternalChanges::HasTransactions(DBExternalTable const& table) const {
   return error == 0 && !query.NextRow();
 }
 
+// The source may still be about to save the row. So this waits for whoever has it.
+DBError DBExternalChanges::LookFor(DBExternalTable const& table, DBRowKeyValues const& key, bool& isThere) {
+  DBError const error = mQuery->ExecuteDirect(
+      GetLockingSelect(table, table.GetColumns(), mSource.GetDialect().GetRowCondition(table.GetKey(), key)));
+  if (error != 0) return error;
+  isThere = mQuery->NextRow();
+  return mQuery->GetFetchError();
+}
+
 // A source saves what it was given in one transaction as a whole, or nothing of it. New rows tell which: others change old ones meanwhile, and
 // these look then as if they had never been written, or as if they had.
 DBError DBExternalChanges::AskWhetherSaved() {
@@ -493,13 +502,8 @@ DBError DBExternalChanges::AskWhetherSaved() {
     if (each.commit != mLostCommits || !each.isNew || !each.key || !each.made ||
         mSource.FindTable(place.first, table) != 0 || !HasTransactions(*table))
       continue;
-    // The source may still be about to save it. So this waits for whoever has the row.
-    DBError error = mQuery->ExecuteDirect(GetLockingSelect(
-        *table, table->GetColumns(), mSource.GetDialect().GetRowCondition(table->GetKey(), *each.key)));
-    if (error != 0) return error;
-    bool const isThere = mQuery->NextRow();
-    error = mQuery->GetFetchError();
-    if (error != 0) return error;
+    bool isThere = false;
+    if (DBError const error = LookFor(*table, *each.key, isThere); error != 0) return error;
     if (isThere && !IsAsMade(*table, each.row, *each.made)) continue;  // nor does it tell whose it is
     mWasSaved = isThere;
     if (isThere || ++missing == kMostMissing) break;
@@ -521,12 +525,8 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   if (isChange && known->second.before && !HasSame(table, *known->second.before, *change.before)) return 0;
   bool const isKnown = isChange && mWasSaved && known->second.commit == mLostCommits;
   if (isKnown && !*mWasSaved) return 0;
-  DBError error = mQuery->ExecuteDirect(GetLockingSelect(
-      table, table.GetColumns(), mSource.GetDialect().GetRowCondition(table.GetKey(), *key)));
-  if (error != 0) return error;
-  bool const isThere = mQuery->NextRow();
-  error = mQuery->GetFetchError();
-  if (error != 0) return error;
+  bool isThere = false;
+  if (DBError const error = LookFor(table, *key, isThere); error != 0) return error;
   DBRecordValues const* const made = known->second.made.get();
   bool const isMade =
       isThere && made && (change.before ? !IsChanged(table, *made) : IsAsMade(table, change.row, *made));

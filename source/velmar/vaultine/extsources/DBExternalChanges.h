@@ -75,6 +75,7 @@ private:
   bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
   bool IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row, DBRecordValues const& made);
   bool HasTransactions(DBExternalTable const& table) const;
+  DBError LookFor(DBExternalTable const& table, DBRowKeyValues const& key, bool& isThere);
   DBError AskWhetherSaved();
   DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites, Saved& saved,
                       bool& isSaved);

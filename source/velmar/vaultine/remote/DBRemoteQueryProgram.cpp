@@ -311,9 +311,10 @@ void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& 
   }
 }
 
-DBError RunForGuest(NetGuestFile& guest, HBPosition const& program) {
+DBError RunForGuest(NetGuestFile& guest, HBPosition const& program, bool* hasSearched) {
   DBFileUser& fileUser = guest.GetFileUser();
   Edited const edited = FindEdited(program, guest.GetId().file);
+  if (hasSearched) *hasSearched = edited.hasSearches;
   WorkForGuest const work(guest, edited.hasCatalogs);
   guest.GetSession().SetSummariesEnabled(true);  // he may have stopped some of the last one
   FollowTables(guest, program);
@@ -372,8 +373,7 @@ void DBRemoteQueryProgram::PerformOperation() {
     if (RCNetworkStack::IsGatherTopCalls()) DBQueryProgram::GetTarget(*program, *this);
     DBQueryProgram::ShowProgram(*program, nullptr, false);
     MemoryReserve::Pause const untilItsEnd;  // formulas may take any amount
-    mHasSearched = turn && FindEdited(*program, guest->GetId().file).hasSearches;
-    if (turn) error = RunForGuest(*guest, *program);
+    if (turn) error = RunForGuest(*guest, *program, &mHasSearched);
     DBQueryProgram::ShowProgram(*program, nullptr, true);
   }
   for (auto const& [table, place] : FindRecordsAlong(*program)) {

@@ -35,8 +35,8 @@ struct RecordsAlong {
 };
 std::vector<RecordsAlong> FindRecordsAlong(HBPosition const& program);
 
-// At the host, in the guest's turn.
-DBError RunForGuest(NetGuestFile& guest, HBPosition const& program);
+// At the host, in the guest's turn. `hasSearched`: one of its instructions is a search.
+DBError RunForGuest(NetGuestFile& guest, HBPosition const& program, bool* hasSearched = nullptr);
 // The node under the key below `from` takes the place of the host's, or that goes.
 void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& from,
                HBAbstractKey const& key);

@@ -85,9 +85,9 @@ public:
   }
 
 private:
+  // Others go on while one line is silent, which shows after a minute and a half.
   static void Remember(std::deque<std::uint64_t>& commits, std::uint64_t commit) {
-    constexpr std::size_t kMost =
-        1000;  // others go on while one line is silent, which shows after a minute and a half
+    constexpr std::size_t kMost = 1000;
     commits.push_back(commit);
     if (commits.size() > kMost) commits.pop_front();
   }
