@@ -702,6 +702,29 @@ TEST_F(DBContainersTest, ABackupShowsNoLaterPictures) {
   EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, later), u"Open"), "another");
 }
 
+// Two copies go on by themselves, and give the same numbers to what is new. One is then put in the place of the other, without its folder.
+TEST_F(DBContainersTest, ADatabaseShowsNoPicturesOfItsCopies) {
+  namespace fs = std::filesystem;
+  UniversalPath const away = engine.GetPath("Away/Shop.jkd12");
+  fs::create_directory(engine.GetPath("Away").StdioPath());
+  HBSerialKey<9> const old = AddPicture(u"Open", "common");
+  ASSERT_EQ(file->Copy(away), 0);
+  HBSerialKey<9> const open = AddPicture(u"Open", "the office's", u"new.jpg");
+  HBSerialKey<9> const secure = AddPicture(u"Secure", "the same");
+  Files const files = GetFiles();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, away), 0);
+  ASSERT_EQ(AddPicture(u"Open", "the laptop's", u"new.jpg"), open);
+  ASSERT_EQ(AddPicture(u"Secure", "the same"), secure);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  fs::rename(away.StdioPath(), engine.GetPath().StdioPath());
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, old), u"Open"), "common");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, open), u"Open"), "none");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, secure), u"Secure"), "none");
+  EXPECT_EQ(GetFiles(), files);
+}
+
 // The disk may take minutes for the copy. Killed then, the database has a list of pictures that the backup at its place doesn't know.
 TEST_F(DBContainersTest, ABackupDeletesNoPicturesThatCameWhileItWasFinished) {
   struct Finishing final : TaskHandler {

@@ -322,7 +322,10 @@ Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {
   std::shared_ptr<Velmar::File> source;
   Error const error = OpenFileBelow(place.base, place.folder, place.name, source);
   if (error != 0) return error == kErrorBadPath ? error : Error(kErrorMissing);
-  if (HasNameOfAnother(place)) return kErrorMissing;
+  // Copies of the database that work in the same folder give the same numbers, and so names, to their new pictures.
+  if (IsOthers(place) && DiskCache::CheckObjectFileData(place.base, place.folder, place.name,
+                                                        place.digest.ConvertToBase16String()) != 0)
+    return kErrorMissing;
   return data.Reset(new FileBackedIStream(std::move(source), kReadWindow));
 }
 
