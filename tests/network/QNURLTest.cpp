@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -192,6 +194,27 @@ TEST_F(QNURLTest, FormsHaveFilesAndTexts) {
 TEST_F(QNURLTest, RedirectionsEnd) {
   headers = "Location: /302\r\n";
   EXPECT_EQ(Fetch("-L --max-time 20", "/302"), kErrorTransferFailed);
+}
+
+// The server that it is led to has it, and its line ends before it can say so.
+TEST_F(QNURLTest, WhatIsPostedComesOnce) {
+  std::atomic<int> arrived = 0;
+  WebServer breaking([&](WebRequest const& request) {
+    if (request.target != "/a/") return WebReply{307, "", "Location: /a/\r\n"};
+    ++arrived;
+    ::shutdown(breaking.lastSocket, SHUT_RDWR);
+    return WebReply{};
+  });
+  for (auto const& [scheme, options] : {std::pair{"http", "-L --fail -d order"},
+                                        {"http", "-L --fail -F a=order"},
+                                        {"http", "-L --fail -X PATCH"},
+                                        {"httppost", "-L --fail"}}) {
+    arrived = 0;
+    QNURLRequest request(unistring::FromASCII(scheme + breaking.GetUrl().substr(4) + "/a?order"), 10, true);
+    request.SetCURLOptions(std::string(options));
+    EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), kErrorTransferFailed);
+    EXPECT_EQ(arrived, 1) << scheme << options;
+  }
 }
 
 TEST_F(QNURLTest, ASignInIsRemembered) {

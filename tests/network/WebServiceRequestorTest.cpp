@@ -1,7 +1,9 @@
 #include "WebServiceRequestor.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 
@@ -62,9 +64,37 @@ TEST_F(WebServiceRequestorTest, EachMethodHasItsVerbAndBody) {
   }
   EXPECT_EQ(Send(requestor, Requestor::kPost, "/a"), 0);
   EXPECT_EQ(reply, "POST /a ");
-  EXPECT_EQ(server.connections, 1);
+  EXPECT_EQ(server.connections, 4);  // posts and patches begin one
   requestor.SetHost("::ffff:127.0.0.1", 0);
   EXPECT_EQ(Send(requestor, Requestor::kPost, "/a"), 0);
+}
+
+// The server has it, and its line ends before it can say so.
+TEST_F(WebServiceRequestorTest, WhatIsPostedComesOnce) {
+  TestFolder const folder;
+  UniversalPath const file = folder.Get("file");
+  ASSERT_EQ(ReplaceWholeFile(file, "order"), 0);
+  std::atomic<int> arrived = 0, former = -1;
+  WebServer breaking([&](WebRequest const& request) {
+    if (request.verb == "GET") {
+      former = breaking.lastSocket.load();
+      return WebReply{};
+    }
+    char next;
+    EXPECT_EQ(::recv(former, &next, 1, MSG_DONTWAIT), 0);  // a server may have time for one line alone
+    ++arrived;
+    ::shutdown(breaking.lastSocket, SHUT_RDWR);
+    return WebReply{};
+  });
+  requestor.SetHost("localhost", static_cast<std::uint32_t>(breaking.GetPort()));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Send(requestor, Requestor::kGet, "/"), 0);
+    EXPECT_EQ(i == 2 ? requestor.SendFile(Requestor::kPost, "/", {}, file, 0, 5, false, headers, reply,
+                                          nullptr, nullptr, kNone, kNone)
+                     : Send(requestor, i == 0 ? Requestor::kPost : Requestor::kPatch, "/", "order"),
+              kErrorTransferFailed);
+    EXPECT_EQ(arrived, i + 1);
+  }
 }
 
 TEST_F(WebServiceRequestorTest, TellsTheStatusOfFailures) {
@@ -157,6 +187,7 @@ TEST_F(WebServiceRequestorTest, KnowsItsServer) {
   requestor.SetSSL(true, false, false);
   EXPECT_EQ(Send(requestor, Requestor::kGet, "/"), 0);
   EXPECT_EQ(proxy.tunnels, 1);
+  EXPECT_EQ(Send(requestor, Requestor::kPost, "/"), 0);
   EXPECT_TRUE(requestor.GetPeerCert().VerifyHostName(u"localhost"));
   WebTransfer::TestWith({});
   Requestor other = requestor;

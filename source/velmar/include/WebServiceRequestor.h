@@ -15,7 +15,8 @@
 namespace Velmar {
 
 // Asks one web server, in a conversation that keeps connection and cookies. The first request begins it. For one thread at
-// a time; a copy has the same settings and a conversation of its own. The server must prove who it is, always.
+// a time; a copy has the same settings and a conversation of its own. The server must prove who it is, always. Posts and
+// patches have a new connection, and are sent once; after an error the server may have them all the same.
 //
 // Errors are 1627 with 401 as its detail, and 1631 with the HTTP status for 304 and everything else from 400 on; 1 when the
 // progress function stopped it; and those of the transfer. Reply and headers are what arrived until then.

@@ -236,6 +236,10 @@ void QNURLRequest::ApplyCURLOptions(void* curlHandle) {
     set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(options.postData->size()));
     set(CURLOPT_POSTFIELDS, options.postData->c_str());
   }
+  // Where a redirection leads on over the same connection, libcurl sends a request once more when no answer comes, and an order would be
+  // there twice.
+  if (HasPOSTData() || options.mime || options.postData || options.texts.contains(CURLOPT_CUSTOMREQUEST))
+    set(CURLOPT_FORBID_REUSE, 1L);
   if (std::FILE* const file = options.uploadFile.get()) {
     fseeko(file, 0, SEEK_END);
     options.uploadSize = ftello(file);

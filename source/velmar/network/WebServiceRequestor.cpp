@@ -112,6 +112,7 @@ Error WebServiceRequestor::Send(Request const& request, Headers const& headers, 
     web.Set(CURLOPT_LOW_SPEED_TIME, WebTransfer::sLongestSilence);
   }
   if (request.progress) web.SetProgress(request.progress);
+  if (request.method == kPost || request.method == kPatch) web.SendOnce();
   for (HTTPHeader const& header : headers) web.AddHeader(header.GetName(), header.GetValue());
 
   bool const isIPv6 = mHostName.find(':') != mHostName.npos && !mHostName.starts_with('[');
@@ -169,9 +170,7 @@ Error WebServiceRequestor::SendFile(RequestMethod method, std::string const& pat
     failure = source.Read(out, wanted, start + static_cast<std::int64_t>(offset), count);
     return failure == 0 ? count : std::size_t{CURL_READFUNC_ABORT};
   });
-  // On a connection that was there before, libcurl sends it once more when no answer comes. A server who has added this piece to the others
-  // would then have it twice.
-  if (start != 0) web.Set(CURLOPT_FRESH_CONNECT, 1L);
+  if (start != 0) web.SendOnce();  // the server adds it to the pieces that it has
   if (method == kPost) {
     web.Set(CURLOPT_UPLOAD, 0L);
     web.Set(CURLOPT_POST, 1L);

@@ -3,6 +3,7 @@
 #include <cxxabi.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
+#include <sys/socket.h>
 #include <unicode/uidna.h>
 
 #include <algorithm>
@@ -100,6 +101,15 @@ void WebTransfer::SetBody(std::uint64_t size, Reader read) {
   Set(CURLOPT_SEEKFUNCTION, &WebTransfer::Seek);
   Set(CURLOPT_SEEKDATA, this);
   Set(CURLOPT_INFILESIZE_LARGE, static_cast<curl_off_t>(size));
+}
+
+// On a connection that was there before, libcurl sends a request once more when no answer comes. That one ends first: some servers have
+// time for one at a time.
+void WebTransfer::SendOnce() {
+  curl_socket_t last = CURL_SOCKET_BAD;
+  curl_easy_getinfo(mHandle, CURLINFO_ACTIVESOCKET, &last);
+  if (last != CURL_SOCKET_BAD) ::shutdown(last, SHUT_RDWR);
+  Set(CURLOPT_FRESH_CONNECT, 1L);
 }
 
 void WebTransfer::SetProgress(Progress progress) {

@@ -45,6 +45,8 @@ public:
   // back where a connection turns out to have gone, or a proxy asks for a password.
   using Reader = std::function<std::size_t(std::uint64_t offset, char* out, std::size_t room)>;
   void SetBody(std::uint64_t size, Reader read);
+  // For what a server adds to the rest. Without an answer it may have arrived all the same.
+  void SendOnce();
   // Takes the reply's body as it comes and returns false to stop. Without one it is kept, for GetBody.
   void SetReceiver(std::function<bool(std::string_view)> receive) { mReceive = std::move(receive); }
   // The same for the lines of heads, which GetHeader and GetReplyHeaders know in any case.
