@@ -258,6 +258,40 @@ TEST_F(FileTransferTest, NoPieceComesTwice) {
   EXPECT_EQ(arrived, "12345678");
 }
 
+// Where the server tells no length, a line that breaks looks like the end.
+TEST_F(FileTransferTest, NoPartOfADatabaseCounts) {
+  client.InitializeExternalLogin("shared");
+  std::string bytes;
+  WebServer other([&](WebRequest const&) {
+    std::string const reply = "HTTP/1.1 200 x\r\nX-JKV-Result: 0\r\n\r\n" + bytes;
+    EXPECT_EQ(::send(other.lastSocket, reply.data(), reply.size(), MSG_NOSIGNAL), reply.size());
+    ::shutdown(other.lastSocket, SHUT_RDWR);
+    return WebReply{};
+  });
+  auto const download = [&](WebServer const& server, char format, std::size_t size) {
+    bytes.assign(3 * 4096, '\0');  // with two pages, as the first one says
+    bytes.replace(15, 4, "HBAM");
+    bytes[19] = format;
+    bytes[4096 + 11] = 2;
+    bytes.resize(size);
+    files["/qnws/X/a"] = bytes;
+    Initialize("localhost", server.GetPort());
+    Error const error = client.DownloadFiles({u"X/a"}, folder.Get("new/"), 0, {}, nullptr, nullptr);
+    EXPECT_EQ(folder.Get("new/a").Exists(), error == 0);
+    static_cast<void>(folder.Get("new/a").Delete());
+    return error;
+  };
+  for (auto const& [format, size, error] : {std::tuple{'7', 12288, 0},
+                                            {'7', 12287, 1631},
+                                            {'7', 8192, 1631},
+                                            {'7', 100, 1631},
+                                            {'e', 12288, 0},  // its pages can't be read
+                                            {'e', 12287, 1631},
+                                            {'x', 100, 0}})
+    EXPECT_EQ(download(other, format, static_cast<std::size_t>(size)), error) << format << size;
+  EXPECT_EQ(download(server, '7', 8192), 0);  // it is so there
+}
+
 TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   client.InitializeExternalLogin("shared");
   UniversalPath const database = Save("Sales.jkd12", "data");

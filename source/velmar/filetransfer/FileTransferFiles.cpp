@@ -7,6 +7,7 @@
 #include "support/File.h"
 #include "support/FileVersion.h"
 #include "support/Random.h"
+#include "vaultine/storage/HBFileHeader.h"
 
 namespace Velmar {
 
@@ -123,6 +124,11 @@ Error QNFileTransferWebServicesClient::DownloadFiles(std::vector<unistring> cons
     if (error == 0) error = ReadFileTransferReply(replyHeaders, {}, data);
     File made(aside);
     if (error == 0) error = made.Open(File::kPermissionWrite);
+    // Where the server tells no length, a line that breaks looks like the end.
+    HTTPHeader length;
+    bool const hasLength = GetHTTPHeader(HTTPHeader::kContentLength, replyHeaders, length) ||
+                           GetHTTPHeader(HTTPHeader::kTransferEncoding, replyHeaders, length);
+    if (error == 0 && !hasLength && HBFileHeader::IsCut(made)) error = kErrorTransferFailed;
     if (error == 0 && local.Exists()) error = kErrorExistsAlready;  // somebody's own meanwhile
     if (error == 0) error = made.Rename(local);
     if (error != 0) static_cast<void>(aside.Delete());  // the error says why

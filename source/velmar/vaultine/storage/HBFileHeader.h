@@ -6,6 +6,7 @@
 
 #include "HBEncryptionInfo.h"
 #include "support/File.h"
+#include "vaultine/storage/BigEndian.h"
 
 // Places in the header of a database file, which HBFileHeader.cpp describes.
 namespace Velmar::HBFileHeader {
@@ -24,7 +25,9 @@ constexpr unsigned char kLacksFlush = 0x46;  // as well
 
 // Whether pages follow a header that is damaged, and how they are encrypted.
 bool HasPagesBehind(File const& file, EncryptionInfoRec& encryption);
+char ReadFormat(File const& file);  // 0 for what is no database
 bool LacksPages(File const& file, bool isInUse);
+bool IsCut(File const& file);
 
 }  // namespace Velmar::HBFileHeader
 
@@ -35,14 +38,31 @@ inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::i
   return file.Read(buffer, size, offset, count) == 0 && count == size;
 }
 
+inline char HBFileHeader::ReadFormat(File const& file) {
+  char start[kFormatAt + 1];
+  bool const isDatabase = ReadWhole(file, start, sizeof start, 0) &&
+                          std::memcmp(start + 15, "HBAM", 4) == 0 &&
+                          (start[kFormatAt] == '7' || start[kFormatAt] == 'e');
+  return isDatabase ? start[kFormatAt] : '\0';
+}
+
 // Whether a copy of the file would be no whole database: after a kill a part of it may lie in the files beside it, and while it is in use
 // a log may have its last commits.
 inline bool HBFileHeader::LacksPages(File const& file, bool isInUse) {
-  char start[kFormatAt + 1];
   char marks[2];
-  return ReadWhole(file, start, sizeof start, 0) && std::memcmp(start + 15, "HBAM", 4) == 0 &&
-         (start[kFormatAt] == '7' || start[kFormatAt] == 'e') &&
-         ReadWhole(file, marks, sizeof marks, kCleanCloseAt) && marks[0] == 0 && (!isInUse || marks[1] != 0);
+  return ReadFormat(file) != 0 && ReadWhole(file, marks, sizeof marks, kCleanCloseAt) && marks[0] == 0 &&
+         (!isInUse || marks[1] != 0);
+}
+
+// Whether the end of a database is missing. Its first page tells which one is the last; that of an encrypted one can't be read.
+inline bool HBFileHeader::IsCut(File const& file) {
+  constexpr std::int64_t kBlock = 4096;
+  std::int64_t size = 0;
+  unsigned char last[4];
+  char const format = ReadFormat(file);
+  if (format == 0 || file.GetEOF(size) != 0) return false;
+  return size % kBlock != 0 || !ReadWhole(file, last, sizeof last, kBlock + 8) ||
+         (format == '7' && GetBig32(last) >= size / kBlock);
 }
 
 }  // namespace Velmar
