@@ -171,8 +171,10 @@ TEST(CloudNamesTest, IdsHaveNames) {
   int asked = 0;
   WebServer server(
       [&](WebRequest const& request) {
-        if (!request.target.starts_with("/portal/mgmt-group/")) return cloud(request);
+        bool const renews = request.target.ends_with("/refreshtoken");
+        if (!renews && !request.target.starts_with("/portal/mgmt-group/")) return cloud(request);
         ++asked;
+        if (renews) return WebReply{503};
         return WebReply{200, request.target.ends_with("/groups")
                                  ? R"({"data":{"items":[{"Group_ID":"G","Group_Name":"Group"}]}})"
                                  : R"({"data":{"items":[{"User_ID":"U","Email":"u@test"}]}})"};
@@ -190,6 +192,13 @@ TEST(CloudNamesTest, IdsHaveNames) {
   EXPECT_EQ(FetchGroupNameFromZOROGroupID(u"t", u"other"), u"other");
   EXPECT_EQ(FetchTeamNameFromZOROTeamID(u""), u"<Unknown>");
   EXPECT_EQ(FetchTeamNameFromZOROTeamID(u"t"), u"t");
+
+  // Formulas ask for each record, and would wait each time.
+  asked = 0;
+  ZORO::GetInstance().DeserializeTokenInfo(TestCloud::MakeToken(std::time(nullptr) - 100) +
+                                           "\nagain\n10.0.0.1");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(FetchGroupNameFromZOROGroupID(u"t", u"unknown"), u"unknown");
+  EXPECT_EQ(asked, 1);
   WebTransfer::TestWith({});
   CloudFactory::TestWith(0);
 }

@@ -34,11 +34,13 @@ unistring Fetch(unistring const& id, std::function<unistring(OrganizationApi&)> 
       return found->second.name;
     if (found != sNames.end()) sNames.erase(found);
   }
-  if (ZORO::GetInstance().GetToken(false).empty())
+  ZORO& identity = ZORO::GetInstance();
+  bool const hasToken = !identity.GetToken(false).empty();
+  if (!hasToken && identity.GetRefreshToken().empty())
     return id;  // nobody is signed in: the service wouldn't answer
   CloudFactory::ServiceURI service;
   unistring name;
-  if (CloudFactory::GetURL(CloudFactory::sBackOfficeName, service) == 0) {
+  if (hasToken && CloudFactory::GetURL(CloudFactory::sBackOfficeName, service) == 0) {
     auto const settings = std::make_shared<io::swagger::client::api::ApiConfiguration>();
     settings->setBaseUrl(unistring::FromUTF8(service.host));
     OrganizationApi organizations(std::make_shared<io::swagger::client::api::ApiClient>(settings));
