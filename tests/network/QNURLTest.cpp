@@ -7,6 +7,8 @@
 #include <fstream>
 
 #include "../peers/WebPeers.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
 #include "../support/TestFolder.h"
 #include "QNURLConnection.h"
 #include "QNURLParser.h"
@@ -311,6 +313,15 @@ TEST_F(QNURLTest, EndsAreToldOnce) {
   EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &receiver, true), kErrorCancelled);
 }
 
+TEST_F(QNURLTest, WhoHasNoRoomHasNotCancelled) {
+  struct Full : Receiver {
+    void ConnectionDidReceiveData(QNURLConnection*, void*, std::size_t) override { throw std::bad_alloc(); }
+  } full;
+  QNURLRequest request(unistring::FromASCII(server.GetUrl()), 10, true);
+  EXPECT_EQ(QNURLConnection::SendSynchronousRequest(&request, &full, true), kErrorOutOfMemory);
+  EXPECT_EQ(full.end, "2");
+}
+
 TEST_F(QNURLTest, WritesHeadsCookiesAndTraces) {
   headers = "Set-Cookie: kept=1; Max-Age=1000\r\n";
   EXPECT_EQ(Fetch("-D " + folder.Get("head") + " -c " + folder.Get("jar").StdioPath() + " --trace-ascii " +
@@ -394,6 +405,21 @@ TEST(TextDataReceiverTest, FindsOutWhatATextIs) {
   Text text;
   EXPECT_EQ(forced.GetText(text, true), 0);
 }
+
+#ifndef VELMAR_SANITIZED
+TEST(TextDataReceiverTest, ATextWithoutMemoryEndsNobody) {
+  TextDataReceiver receiver(u"http://h/a.txt");
+  std::string data(1 << 20, 'a');
+  receiver.ConnectionDidReceiveData(nullptr, data.data(), data.size());
+  Text text;
+  Error error;
+  {
+    NoMemory const none;
+    error = receiver.GetText(text, false);
+  }
+  EXPECT_EQ(error, kErrorOutOfMemory);
+}
+#endif
 
 TEST(TextDataReceiverTest, RedirectionsSpeakForThemselves) {
   TextDataReceiver receiver(u"http://h/a");

@@ -55,9 +55,9 @@ void QNURLConnection::ProtocolDidFinishLoading(QNURLProtocol*) {
 }
 
 void QNURLConnection::ProtocolDidFail(QNURLProtocol*, Error const* error) {
-  mError = *error;
+  mError.Set(*error);  // without room for its data it was cancelled
   if (mTask) mTask->End();
-  if (mDelegate) mDelegate->ConnectionDidFail(this, error);
+  if (mDelegate) mDelegate->ConnectionDidFail(this, &mError);
 }
 
 void QNURLConnection::ProtocolReceiveDataProgress(QNURLProtocol*, double received, double total) {

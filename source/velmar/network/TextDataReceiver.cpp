@@ -70,7 +70,7 @@ void TextDataReceiver::ConnectionDidReceiveData(QNURLConnection*, void* data, st
     throw std::bad_alloc();  // which ends the transfer
 }
 
-Error TextDataReceiver::GetText(Text& text, bool forceText) {
+Error TextDataReceiver::GetText(Text& text, bool forceText) try {
   DataTypeDetector::UnicodeEncodingBOMType mark;
   DataTypeDetector::KnownDataFormatsType const type = DataTypeDetector::GuessDataType(mData, mark);
   if (forceText)
@@ -102,6 +102,8 @@ Error TextDataReceiver::GetText(Text& text, bool forceText) {
   if (mark != DataTypeDetector::kNoBOM) bytes.erase(0, isUTF16 ? 2 : 3);  // no letter of the first value
   text.Reset();
   return text.ConvertFromNonUnichars(bytes, isUTF16 ? Unicode::kUTF16 : mEncoding) ? 0 : kErrorOutOfMemory;
+} catch (std::bad_alloc const&) {  // a few bytes can unpack to more than there is room for
+  return kErrorOutOfMemory;
 }
 
 }  // namespace Velmar
