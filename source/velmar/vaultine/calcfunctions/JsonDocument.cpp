@@ -114,6 +114,27 @@ bool HideRealNumbers(std::string& text) {
   return isChanged;
 }
 
+// The unit that "\ud83d" stands for; 0 for all else.
+char16_t ReadEscape(std::string_view text, std::size_t at) {
+  std::string_view const escape = text.substr(std::min(at, text.size()), 6);
+  if (escape.size() < 6 || !escape.starts_with("\\u")) return 0;
+  std::uint16_t unit = 0;
+  char const* const end = escape.data() + escape.size();
+  return std::from_chars(escape.data() + 2, end, unit, 16).ptr == end ? unit : u'\0';
+}
+
+// Where one half of a pair stands without the other.
+std::size_t FindHalf(std::string_view text, std::size_t at) {
+  while ((at = text.find('\\', at)) != text.npos) {
+    char16_t const unit = ReadEscape(text, at);
+    bool const isFirst = Unicode::IsHighSurrogate(unit);
+    bool const isPair = isFirst && Unicode::IsLowSurrogate(ReadEscape(text, at + 6));
+    if (!isPair && (isFirst || Unicode::IsLowSurrogate(unit))) break;
+    at += isPair ? 12 : 2;
+  }
+  return at;
+}
+
 // Numbers with their spellings, and the places of these among all numbers, in the order in which they are
 // written.
 struct Spellings {
@@ -163,6 +184,12 @@ bool ReadJson(std::string_view text, bool isStrict, Json::Value& value, std::str
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
   if (text.starts_with(kByteOrderMark))
     return ReadJson("   " + std::string(text.substr(kByteOrderMark.size())), isStrict, value, message);
+  // Servers that count units cut texts amid an emoji. The library refuses that, or makes another letter of it and the next one.
+  if (std::size_t half = FindHalf(text, 0); half != text.npos) {
+    std::string whole(text);
+    for (; half != whole.npos; half = FindHalf(whole, half)) whole.replace(half, 6, "\\ufffd");
+    return ReadJson(whole, isStrict, value, message);
+  }
   Json::CharReaderBuilder builder;
   if (isStrict) Json::CharReaderBuilder::strictMode(&builder.settings_);
   builder["collectComments"] = false;
