@@ -374,6 +374,8 @@ TEST(TextDataReceiverTest, FindsOutWhatATextIs) {
   } const cases[] = {
       {u"http://h/a", "Content-Type: text/plain; charset=ISO-8859-1\r\n", "\xFC", 0, u"ü"},
       {u"http://h/a", "Content-Type: text/csv; charset=ISO-8859-1; header=present\r\n", "\xFC", 0, u"ü"},
+      {u"http://h/a", "Content-Type: text/plain; charset=ISO-8859-1\r\n", "\x93\xFC 5 \x80\x81", 0,
+       u"“ü 5 €\x81"},
       {u"http://h/a", "Content-Type: text/plain\r\n", "\xC3\xBC", 0, u"ü"},
       {u"http://h/a", "", "\xC3\xBC", 0, u"ü"},
       {u"http://h/a.html", "", "<meta charset=\"windows-1252\"><p>\x80", 0,

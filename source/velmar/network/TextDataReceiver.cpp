@@ -101,7 +101,10 @@ Error TextDataReceiver::GetText(Text& text, bool forceText) try {
   }
   if (mark != DataTypeDetector::kNoBOM) bytes.erase(0, isUTF16 ? 2 : 3);  // no letter of the first value
   text.Reset();
-  return text.ConvertFromNonUnichars(bytes, isUTF16 ? Unicode::kUTF16 : mEncoding) ? 0 : kErrorOutOfMemory;
+  Unicode::Encoding encoding = isUTF16 ? Unicode::kUTF16 : mEncoding;
+  // Servers call windows-1252 so, too. It has letters where the other one has control characters, which no text needs.
+  if (encoding == Unicode::kISO8859_1) encoding = Unicode::GetEncodingFromIANAName(u"windows-1252");
+  return text.ConvertFromNonUnichars(bytes, encoding) ? 0 : kErrorOutOfMemory;
 } catch (std::bad_alloc const&) {  // a few bytes can unpack to more than there is room for
   return kErrorOutOfMemory;
 }
