@@ -158,6 +158,9 @@ TEST_F(WebServiceRequestorTest, MovesFiles) {
                                kNone, kNone),
             kErrorDoesNotExist);
 
+  // A page to sign in on, say.
+  EXPECT_EQ(requestor.GetFile("/302", {}, folder.Get("page"), headers, nullptr, nullptr, kNone, kNone),
+            kErrorTransferFailed);
   EXPECT_EQ(requestor.GetFile("/404", {}, made, headers, nullptr, nullptr, kNone, kNone),
             kErrorTransferFailed);
   std::string content;

@@ -18,8 +18,9 @@ namespace Velmar {
 // a time; a copy has the same settings and a conversation of its own. The server must prove who it is, always. Posts and
 // patches have a new connection, and are sent once; after an error the server may have them all the same.
 //
-// Errors are 1627 with 401 as its detail, and 1631 with the HTTP status for 304 and everything else from 400 on; 1 when the
-// progress function stopped it; and those of the transfer. Reply and headers are what arrived until then.
+// Errors are 1627 with 401 as its detail, and 1631 with the HTTP status for 304 and everything else from 400 on (from 300 on
+// for GetFile); 1 when the progress function stopped it; and those of the transfer. Reply and headers are what arrived until
+// then.
 class VELMAR_EXPORT WebServiceRequestor : public QNCertVerifyCallBackInfo {
 public:
   enum RequestMethod : std::uint32_t { kUnknown = 0, kGet = 1, kPut = 2, kPost = 3, kDelete = 4, kPatch = 5 };

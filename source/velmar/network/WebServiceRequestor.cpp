@@ -209,6 +209,9 @@ Error WebServiceRequestor::GetFile(std::string const& path, Headers const& heade
     };
   }
   error = Send(request, headers, replyHeaders);
+  // What leads elsewhere isn't the file.
+  if (long const status = mConversation->web.GetStatus(); error == 0 && status >= 300)
+    error = ExtendedError(kErrorTransferFailed, static_cast<int>(status));
   if (error == 0) error = made.Flush(true);  // whoever has fetched it may delete it there
   error.Set(made.Close());
   return error;
