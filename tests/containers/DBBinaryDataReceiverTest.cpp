@@ -47,6 +47,19 @@ TEST(DBBinaryDataReceiver, TellsTypeAndNameOfWhatComes) {
   }
 }
 
+TEST(DBBinaryDataReceiver, WhatHasComeLastCounts) {
+  DBBinaryData value;
+  for (char const* const name : {"a.unknown", "a.tif", "a.png", "b.png", "a.pdf", "b.unknown"}) {
+    DBBinaryDataReceiver receiver(unistring::FromASCII(std::string("http://h/") + name), &value);
+    std::string data = name;
+    receiver.ConnectionDidReceiveData(nullptr, data.data(), data.size());
+    receiver.ConnectionDidFinishLoading(nullptr);
+    ByteBuffer content;
+    EXPECT_EQ(value.GetContent(content), 0);
+    EXPECT_EQ(content, ByteBuffer(data.data(), data.size())) << name;
+  }
+}
+
 TEST(DBBinaryDataReceiver, TakesWhatAServerSends) {
   std::string const body(3000000, 'x');
   WebServer server([&](WebRequest const& request) {

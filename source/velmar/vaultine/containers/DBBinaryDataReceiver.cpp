@@ -102,6 +102,12 @@ void DBBinaryDataReceiver::ConnectionDidFinishLoading(QNURLConnection* connectio
   if (std::uint32_t const stream = std::exchange(mStream, kClosed);
       stream != kClosed && mValue->FinishAdd(stream) != 0)
     throw std::bad_alloc();
+  // What has come before, of another type, could still stand for the value.
+  if (mValue && mValue->GetIndex(mMimeType) >= 0 && !(mValue->GetMasterType() == mMimeType)) {
+    mValue->Remove(QuadChar::kType_MAIN);
+    if (mValue->Add(QuadChar::kType_MAIN, 4, DBBinaryData::MakeDataKey(mMimeType).GetKeyString() + 2) != 0)
+      throw std::bad_alloc();
+  }
 }
 
 void DBBinaryDataReceiver::ConnectionDidFail(QNURLConnection*, Error const*) { CloseStream(); }
