@@ -96,6 +96,12 @@ protected:
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
     ASSERT_EQ(file->SetShareable(true), 0);
   }
+  // He may be of a release that keeps no numbers of commits.
+  void ForgetCommits() {
+    DBFile& copy = *remote->GetMainFile();
+    copy.SetFlags(copy.GetFlags() & ~DBFile::kKeepsCommitNumbers);
+    HBPosition(file->GetMainFile(), KNull).Delete(CommitNumbers::kCommits);
+  }
   // Another copy takes the place of the host's file, and she finds it.
   void Exchange(std::string const& from, std::string const& to) {
     ASSERT_NO_FATAL_FAILURE(EndHost());
@@ -345,7 +351,8 @@ TEST_F(ReconnectTest, TakesNobodyElsesWorkForItsOwn) {
   }
 }
 
-// Nor does a host know after a kill what he had stored. Long texts, too, are then compared whole: somebody may have changed another field.
+// A host of a former release doesn't know after a kill what he had stored. Long texts, too, are then compared whole: somebody may have changed
+// another field.
 TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
   unistring const typed(300'000, u'y');
   auto const put = [&](DBFileUser& fileUser, DBTransaction& changes, char16_t const* field,
@@ -369,6 +376,7 @@ TEST_F(ReconnectTest, TakesNoLongTextForStoredThatItsHostHasNot) {
       ASSERT_EQ(others.Commit(), 0);
     }
     ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    ForgetCommits();
     EXPECT_EQ(changes.RelockRecords(), isStored ? 0 : 307);
     EXPECT_EQ(changes.IsEmpty(), isStored);
     EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Customer"), typed.ToUTF8());
@@ -395,9 +403,38 @@ TEST_F(ReconnectTest, TakesNoEqualRecordForItsOwn) {
   ASSERT_EQ(Put(equal, others, u"Customer", u"Cleo"), 0);
   ASSERT_EQ(others.Commit(), 0);
   ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ForgetCommits();
   EXPECT_EQ(changes.RelockRecords(), 307);
   EXPECT_FALSE(changes.IsEmpty());
   changes.Abort();
+}
+
+// Nobody could tell by the record: others have sold of the same since.
+TEST_F(ReconnectTest, TheFileOfAKilledHostTellsWhatHeHasStored) {
+  enum { kStored, kNotStored, kStoredBehindBackup };
+  std::string const shop = engine.GetPath().StdioPath();
+  for (int const what : {kStored, kNotStored, kStoredBehindBackup}) {
+    SCOPED_TRACE(what);
+    unistring const left = what == kNotStored ? u"20" : u"30";
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    std::filesystem::copy_file(shop, shop + ".former", std::filesystem::copy_options::overwrite_existing);
+    DBTransaction changes;
+    DBRecordCursor stock(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(stock, changes, u"Quantity", left), 0);
+    CommitWithoutAnswer(changes, what != kNotStored);
+    ASSERT_NO_FATAL_FAILURE(EndHost());
+    if (what == kStoredBehindBackup)
+      std::filesystem::copy_file(shop + ".former", shop, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
+    DBTransaction others;
+    DBRecordCursor same(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(same, others, u"Quantity", what == kStored ? u"29" : left), 0);
+    ASSERT_EQ(others.Commit(), 0);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    EXPECT_EQ(changes.RelockRecords(), what == kStored ? 0 : 307);
+    EXPECT_EQ(changes.IsEmpty(), what == kStored);
+    changes.Abort();
+  }
 }
 
 // He was killed when he had stored the part of the first one.

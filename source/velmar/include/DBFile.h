@@ -76,6 +76,7 @@ public:
     kHasExternalAccounts = 0x40000,
     kForbidsAutoLogin = 0x100000,  // with what the file keeps for everybody
     kForbidsInsecureAccess = 0x200000,
+    kKeepsCommitNumbers = 0x400000,  // in the file: he knows after a kill, too, which commits are stored
     kAllHostOptions = 0xFF0000,
   };
   bool HasHostOptions(std::uint32_t options) const noexcept {

@@ -117,6 +117,8 @@ public:
   // Whether it takes the locks of the cursor's records.
   bool IsLocking(DBRecordCursor const& cursor) const;
 
+  // On a host: what comes into the file with its records, in the same change.
+  void SetAddition(std::function<void(DBFile&)> write);
   // On a host, when a commit has failed: the guest keeps his locks, and may try again.
   void LeaveLocks() noexcept { mLeavesLocks = true; }
   // On a host: a record as a guest's transaction holds it. `records` has it whole, and `fields` names what has changed. Refuses

@@ -133,6 +133,7 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   bool const isTriedAgain = file.mayBeStored && file.committed == changes;
   if (!isTriedAgain && !Random::Bytes(&file.commit, sizeof file.commit)) file.commit = 0;
   file.committed = changes;
+  file.isInFile = fileUser.GetMainFile()->HasHostOptions(DBFile::kKeepsCommitNumbers);
   held.PutSwapped(KEnd, file.commit);
   DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held, checksAll);
   file.mayBeStored = error == kErrorHostLost;
@@ -480,8 +481,8 @@ std::optional<bool> WasStoredAtHost(DBFileUser const& fileUser, std::uint32_t tr
 // What others have committed another thread may have heard and not followed yet: so the records are compared after all locks, and what
 // was told until then. A host that is lost again meanwhile says nothing about them, also when another session has found him by now. One
 // that was lost while it answered a commit may have stored its part. That is held no longer, whatever others refuse, or have made of it:
-// its user would enter it again. One who has begun anew since doesn't know, and the records are compared. Never else: of two who each sell
-// one of three, one would be taken for the other.
+// its user would enter it again. One of a former release who has begun anew since doesn't know, and the records are compared. Never else: of
+// two who each sell one of three, one would be taken for the other.
 DBError DBTransaction::RelockRecords() {
   DBError error;
   std::vector<File*> stored;
@@ -498,8 +499,7 @@ DBError DBTransaction::RelockRecords() {
     std::uint64_t const commit = file->GetCommitInDoubt();
     std::optional<bool> const answer = WasStoredAtHost(fileUser, mLockId, commit);
     bool const wasStored = answer.value_or(false);
-    bool const isInDoubt =
-        commit != 0 && (!answer || file->opening != fileUser.GetMainFile()->GetIncarnationID());
+    bool const isInDoubt = commit != 0 && !(answer && file->IsKnownByHost());
     DBError refusal = error != 0 || wasStored ? error : LockAgainAtHost(*file);
     if (refusal == kErrorCancelled) {
       file->hostLogin = 0;  // nothing was compared: no commit may pass before another attempt

@@ -182,12 +182,15 @@ bool DBTransaction::File::CanBeWrittenByOthers() const {
   return !table.proxy->HasOwnRecords() && !table.follower && table.GetCount() <= kMostRows;
 }
 
+void DBTransaction::SetAddition(std::function<void(DBFile&)> write) { mMemory->addition = std::move(write); }
+
 DBError DBTransaction::Store(File& file) {
   FilePart part;
   part.file = file.fileUser->GetMainFile();
   part.write = [&] {
     file.KeepFormerRows();
     DBError const error = file.Write();
+    if (mMemory->addition && file.ChangesFile()) mMemory->addition(*part.file);
     part.file->TouchRecordStamp();
     TellOthers(file);
     return error;

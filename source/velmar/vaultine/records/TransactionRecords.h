@@ -319,6 +319,7 @@ struct DBTransaction::Memory {
   class Use;
   int uses = 0;
   CommitPermits permits;
+  std::function<void(DBFile&)> addition;
   DBRowMemory rows;
   DBRowMemory values;
   // Of records at hosts, as they were when they were locked.
@@ -392,6 +393,7 @@ struct DBTransaction::File {
   bool mayBeStored = false;     // the host was lost before he could answer a commit
   std::uint64_t commit = 0;     // the number of that one, by which he knows it, and
   std::uint64_t committed = 0;  // how many changes there were
+  bool isInFile = false;        // he writes the number there with the records
   std::uint64_t longSize = 0;   // of the values in the temporary file, when they were checked
   std::map<HBSerialKey<5>, Table> tables;
 
@@ -449,6 +451,12 @@ struct DBTransaction::File {
   }
   // The number of a commit that the host may have stored just like this; 0: there is none.
   std::uint64_t GetCommitInDoubt() const { return mayBeStored && committed == CountChanges() ? commit : 0; }
+  // Whether he can't have stored that one without knowing it.
+  bool IsKnownByHost() const {
+    DBFile const& main = *fileUser->GetMainFile();
+    return opening == main.GetIncarnationID() ||
+           (isInFile && main.HasHostOptions(DBFile::kKeepsCommitNumbers));
+  }
   bool IsInPlace() const;  // all that the file is to get
   // Whether somebody else has, or an edit of fields, since its records were locked first.
   bool HasChangedAtHost(DBTransaction const& transaction) const;

@@ -14,6 +14,7 @@
 #include "support/RefCounted.h"
 #include "vaultine/frame/DBMesgAddr.h"
 #include "vaultine/locks/DBLock.h"
+#include "vaultine/remote/CommitNumbers.h"
 #include "vaultine/remote/GivenRows.h"
 #include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/GuestMoments.h"
@@ -100,6 +101,7 @@ public:
   HiddenData& GetHiddenData() noexcept { return mHiddenData; }
   GuestContainers& GetContainers() noexcept { return mContainers; }
   GivenRows& GetGivenRows() noexcept { return mGivenRows; }
+  CommitNumbers& GetCommitNumbers() noexcept { return mCommitNumbers; }
   GuestMoments& GetMoments() noexcept { return mMoments; }
   GuestEnvironment const& GetEnvironment() const noexcept { return mEnvironment; }
 
@@ -205,6 +207,7 @@ private:
   HiddenData mHiddenData{*this};
   GuestContainers mContainers{*this};
   GivenRows mGivenRows;
+  CommitNumbers mCommitNumbers;
   void EndShortLocksFor(std::uint32_t commit);
   struct ShortLock {
     bool IsHeld() const;  // most have been given back

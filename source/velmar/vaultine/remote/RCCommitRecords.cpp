@@ -536,10 +536,14 @@ void RCCommitRecords::PerformOperation() {
     if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
     DBTransaction transaction(false, mTransaction);
+    if (turn && onlyAsks && CommitNumbers::Have(*guest->GetFileUser().GetMainFile(), commit)) {
+      mRefused.code = kErrorNotUnique;
+      return;
+    }
     if (turn) {
       guest->GetGivenRows().NoteBegun(commit);
-      error = guest->GetNews().HasDefinitions() ? DBError(kErrorTableInUse)
-                                                : DBError();  // he looks at them first
+      bool const looksFirst = !onlyAsks && guest->GetNews().HasDefinitions();
+      error = looksFirst ? DBError(kErrorTableInUse) : DBError();
     }
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds, refused);
@@ -549,6 +553,11 @@ void RCCommitRecords::PerformOperation() {
     if (error == 0) {
       hasRecords = !transaction.IsEmpty();
       LetPass letPass(guest->GetFileUser(), *held);
+      if (commit != 0) {
+        transaction.SetAddition([&](DBFile& file) {
+          if (&file == guest->GetFileUser().GetMainFile()) guest->GetCommitNumbers().Add(file, commit);
+        });
+      }
       error = hasRecords ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
                                               letPass.IsAny() || (mFlags & kLetsPass) == 0)
                          : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
@@ -566,7 +575,7 @@ void RCCommitRecords::PerformOperation() {
     guest->GetConnection().Disconnect();
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
-    if (onlyAsks) mRefused.code = kErrorMissing;  // not by this host since he has the file open
+    if (onlyAsks) mRefused.code = kErrorMissing;  // nor does the file know of it
     NetGuestId const& id = guest->GetId();
     return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
                                               false);
