@@ -715,20 +715,39 @@ public:
   static void End() { ScriptFinished(sBegun, u"done", 0); }
   static inline std::atomic<int> sBegun = 0;
   static inline HBSerialKey<7> const kWithFullAccess{2};
+  static inline HBSerialKey<7> const kAsAdministrator{3};
+  static inline HBSerialKey<7> const kAsClerk{4};
+
+  // What somebody's process does meanwhile.
+  static void Beside(std::shared_ptr<DBFileUser> const& guest, HBSerialKey<7> const& script, bool waits,
+                     std::function<void()> const& work) {
+    RCNetworkStack::Get().Register<LongScript>(kOpcode, "Perform Script");
+    sBegun = 0;
+    std::thread running([&] {
+      unistring result;
+      EXPECT_EQ(LongScript(guest).Call(script, u"", waits, result), 0);
+    });
+    EXPECT_TRUE(Velmar::WaitFor([] { return sBegun != 0; }));
+    work();
+    End();
+    running.join();
+  }
 
 protected:
   DBError StartScript(int id, bool, std::shared_ptr<DBFileUser> const& fileUser, HBSerialKey<7> const& script,
                       unistring const&) override {
     if (script == kWithFullAccess) fileUser->SetPrivileges(fileUser->GetUserAccountKey(), true);
+    DBError const error = script == kAsAdministrator ? fileUser->Relogin({u"Admin", u""}, false, 1)
+                          : script == kAsClerk       ? fileUser->Relogin({u"Max", u"plum"}, false, 1)
+                                                     : DBError();
     sBegun = id;
-    return 0;
+    return error;
   }
 };
 
 // What the others of his process get depends on what he may see.
 TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
   HostWork::sIsWanted = false;
-  RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
   DBSession max(DBAuthenticationInfo(u"Max", u"plum"));
   std::shared_ptr<DBFileUser> there;
   std::shared_ptr<DBFileUser> here;
@@ -741,22 +760,17 @@ TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
   ASSERT_EQ(Put(created, transaction, u"Memo", u"created"), 0);
   ASSERT_EQ(transaction.Commit(), 0);
   for (bool const isEdited : {false, true}) {
-    LongScript::sBegun = 0;
-    std::thread script([&] {
-      unistring result;
-      EXPECT_EQ(LongScript(there).Call(HBSerialKey<7>(1), u"", true, result), 0);
+    LongScript::Beside(there, HBSerialKey<7>(1), true, [&] {
+      if (isEdited) AddFields({{u"Whisper", kDataText}});
+      std::atomic<bool> hasLooked = false;
+      std::thread reader([&] {
+        ExpectSame("beside a script: ");
+        hasLooked = true;
+      });
+      EXPECT_TRUE(WaitFor([&] { return hasLooked.load(); })) << isEdited;
+      LongScript::End();
+      reader.join();
     });
-    EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
-    if (isEdited) AddFields({{u"Whisper", kDataText}});
-    std::atomic<bool> hasLooked = false;
-    std::thread reader([&] {
-      ExpectSame("beside a script: ");
-      hasLooked = true;
-    });
-    EXPECT_TRUE(WaitFor([&] { return hasLooked.load(); })) << isEdited;
-    LongScript::End();
-    script.join();
-    reader.join();
     EXPECT_EQ(Get(DBRecordCursor(*there, orders, created.GetRowKey()), u"Memo"), "created");
     auto const lookAtOwn = [&](DBFileUser& by) {
       std::vector<std::string> seen = Look(by);
@@ -768,43 +782,49 @@ TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
   }
 }
 
-// The host does more for its guest meanwhile, and shows him no more.
-TEST_F(KeptBackTest, AScriptWithFullAccessShowsNothingElse) {
-  RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
-  LongScript::sBegun = 0;
-  std::thread script([&] {
-    unistring result;
-    EXPECT_EQ(LongScript(remote).Call(LongScript::kWithFullAccess, u"", true, result), 0);
-  });
-  EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
-  for (std::uint64_t const row : {3, 4}) {
+// The host does more for its guest meanwhile, and shows him no more, nor less.
+TEST_F(KeptBackTest, AScriptWithOtherRightsShowsWhatItsGuestSees) {
+  DBTransaction transaction;
+  DBRecordCursor own(*remote, orders);
+  ASSERT_EQ(own.Create(transaction), 0);
+  ASSERT_EQ(Put(own, transaction, u"Customer", u"Max"), 0);
+  ASSERT_EQ(Put(own, transaction, u"Memo", u"hers"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  auto const get = [&](HBSerialKey<9> const& row) {
     HBKey<30> place(orders);
-    place.Append(KItems, HBSerialKey<9>(row));
+    place.Append(KItems, row);
     HBTempPosition got;
-    std::string const tree = Download(place, got);
-    EXPECT_FALSE(Has(tree, "hidden") || Has(tree, "secret")) << row;
+    return Download(place, got);
+  };
+  for (HBSerialKey<7> const& script : {LongScript::kWithFullAccess, LongScript::kAsAdministrator}) {
+    LongScript::Beside(remote, script, true, [&] {
+      for (std::uint64_t const row : {3, 4}) {
+        std::string const tree = get(HBSerialKey<9>(row));
+        EXPECT_FALSE(Has(tree, "hidden") || Has(tree, "secret")) << row;
+      }
+      EXPECT_TRUE(Has(get(own.GetRowKey()), "hers"));
+    });
+    EXPECT_TRUE(Has(get(own.GetRowKey()), "hers"));
   }
-  LongScript::End();
-  script.join();
+  DBSession boss{DBAuthenticationInfo(u"Admin", u"")};
+  std::shared_ptr<DBFileUser> all;
+  ASSERT_EQ(boss.OpenFileUser(all, path), 0);
+  LongScript::Beside(all, LongScript::kAsClerk, true,
+                     [&] { EXPECT_TRUE(Has(get(HBSerialKey<9>(3)), "secret")); });
 }
 
 // Neither beside it nor, whether he waits for it or not, behind it.
-TEST_F(KeptBackTest, AScriptWithFullAccessLetsItsGuestChangeNothingElse) {
-  RCNetworkStack::Get().Register<LongScript>(RCPerformScriptOnHost::kOpcode, "Perform Script");
-  for (bool const waits : {false, true}) {
-    LongScript::sBegun = 0;
-    std::thread script([&] {
-      unistring result;
-      EXPECT_EQ(LongScript(remote).Call(LongScript::kWithFullAccess, u"", waits, result), 0);
+TEST_F(KeptBackTest, AScriptWithOtherRightsLetsItsGuestChangeNothingElse) {
+  for (auto const& [script, waits] : {std::pair(LongScript::kWithFullAccess, false),
+                                      {LongScript::kWithFullAccess, true},
+                                      {LongScript::kAsAdministrator, true}}) {
+    LongScript::Beside(remote, script, waits, [&] {
+      unistring number(u"1");
+      EXPECT_EQ(
+          RCHostSerialize(*remote).Call(*remote, orders, KeyOf(u"Cost"), number, 1, RCSerialize::kStore), 9);
+      DBLock accounts(DBLockUser(*remote, 0), DBLock::MakePath(*remote, KAccess), kDBLockX);
+      EXPECT_EQ(accounts.Lock(0), 9);
     });
-    EXPECT_TRUE(WaitFor([] { return LongScript::sBegun != 0; }));
-    unistring number(u"1");
-    EXPECT_EQ(RCHostSerialize(*remote).Call(*remote, orders, KeyOf(u"Cost"), number, 1, RCSerialize::kStore),
-              9);
-    DBLock accounts(DBLockUser(*remote, 0), DBLock::MakePath(*remote, KAccess), kDBLockX);
-    EXPECT_EQ(accounts.Lock(0), 9);
-    LongScript::End();
-    script.join();
     DBSessionInfo::FullAccess const forged(*remote);
     EXPECT_EQ(Change(*remote, 3, {{u"Secret", u"forged"}}), 201) << waits;
   }

@@ -104,6 +104,15 @@ TEST_F(ScriptOnHostTest, AnotherLoginEndsWithItsScript) {
     EXPECT_TRUE(
         DBAccess::WasCreatedHere(guest->GetFileUser(), file->GetTableProxy(orders).GetTableKey(), made));
   }
+  // One may return by itself, and go on.
+  HBSerialKey<9> const next(8);
+  DoAtHost([&](DBFileUser& own) {
+    EXPECT_EQ(own.Relogin({u"Admin", u""}, false, 1), 0);
+    EXPECT_EQ(own.Relogin({u"Ann", u"rose"}, false, 1), 0);
+    DBAccess::NoteCreatedRow(own, orders, next);
+  });
+  for (HBSerialKey<9> const& row : {made, next})
+    EXPECT_TRUE(DBAccess::WasCreatedHere(guest->GetFileUser(), orders, row));
   DoAtHost([&](DBFileUser& own) {
     own.SetPrivileges(DBUserAccount(*file, u"Admin").GetKey(), true);
     EXPECT_TRUE(own.HasGlobalAccess());

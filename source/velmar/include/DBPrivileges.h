@@ -47,11 +47,13 @@ public:
                              HBSerialKey<9> const& row);
   static void AddCreatedRows(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              DBAbstractRidList& rows);
+  static void AddCreatedRows(HBPosition const& notes, HBSerialKey<5> const& table, DBAbstractRidList& rows);
   static void ForgetCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                                HBSerialKey<9> const& row);
   static bool WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor);
   static bool WasCreatedHere(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                              HBSerialKey<9> const& row);
+  static bool WasCreatedHere(HBPosition const& notes, HBSerialKey<5> const& table, HBSerialKey<9> const& row);
 
   // As it is stored; see DBAccess.cpp.
   static HBKey<2> GetFormulaKey(Selector selector) noexcept;

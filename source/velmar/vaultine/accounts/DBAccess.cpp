@@ -159,11 +159,14 @@ void DBAccess::NoteCreatedRow(DBFileUser const& fileUser, HBSerialKey<5> const& 
 
 void DBAccess::AddCreatedRows(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                               DBAbstractRidList& rows) {
+  AddCreatedRows(HBPosition(fileUser.GetTempFile(), KNull), table, rows);
+}
+void DBAccess::AddCreatedRows(HBPosition const& notes, HBSerialKey<5> const& table, DBAbstractRidList& rows) {
   HBKey<15> path(table);
   path.Append(KAccess);
   HBPosition created;
   HBSerialKey<9> row;
-  if (!created.GetAnchor(fileUser.GetTempFile(), path)) return;
+  if (!created.GetAnchor(notes, path)) return;
   while (created.GetNext(row) != HBPosition::kNoNode) rows.Add(row);
 }
 
@@ -179,8 +182,11 @@ bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, DBCursor const& cursor
 
 bool DBAccess::WasCreatedHere(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                               HBSerialKey<9> const& row) {
-  return fileUser.GetTempFile() &&
-         HBPosition(fileUser.GetTempFile(), KNull).NodeExists(CreatedRowPath(table, row));
+  return fileUser.GetTempFile() && WasCreatedHere(HBPosition(fileUser.GetTempFile(), KNull), table, row);
+}
+bool DBAccess::WasCreatedHere(HBPosition const& notes, HBSerialKey<5> const& table,
+                              HBSerialKey<9> const& row) {
+  return HBPosition(notes).NodeExists(CreatedRowPath(table, row));
 }
 
 }  // namespace Velmar

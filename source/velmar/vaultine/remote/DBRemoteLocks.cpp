@@ -187,7 +187,7 @@ protected:
     bool const isLock = type >= kDBLockIR && type < kDBLockTypes && type != kDBLockN;
     if (file != static_cast<std::int32_t>(GetFileId()) || !guest || !isLock) return kErrorFileClosed;
     if (!DBGuestLockCount::HasRoom(GetUser(0))) return kErrorOutOfMemory;
-    if (!MayGuestLock(guest->GetFileUser(), static_cast<DBLockType>(type), key))
+    if (!MayGuestLock(*guest, static_cast<DBLockType>(type), key))
       return key.SubKeyCount() == 3 ? kErrorNoRecordAccess : kErrorAccessDenied;
     // A few pass. Who is back after a loss may have made some of them, which this login doesn't know, and one that is refused now would take
     // all that he has entered along: his commit tells which one it is.
@@ -247,7 +247,7 @@ protected:
                        std::uint32_t timeout, std::function<DBError(std::uint32_t)> const& lock) const {
     RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
     std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-    bool const isShort = guest && IsGuestLockShort(guest->GetFileUser(), type, path->GetKey());
+    bool const isShort = guest && IsGuestLockShort(*guest, type, path->GetKey());
     if (isShort && !guest->MayHaveShortLock()) return kErrorLockConflict;
     if (isShort && IsGuestReading(type) && host && host->GetIndex().IsAwaitedByOther(guest->GetId(), *path))
       return kErrorLockConflict;

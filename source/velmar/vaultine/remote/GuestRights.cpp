@@ -60,14 +60,11 @@ std::vector<GuestIndex::Guest> GetLogins(RCTransaction const& call) {
   return guests;
 }
 
-OwnRights::OwnRights(DBFileUser const& login) : mFileUser(&login) {
-  if (login.IsGivenFullAccess()) mFileUser = mView.emplace(login).GetFileUser();
+OwnRights::OwnRights(NetGuestFile const& guest) : mFileUser(&guest.GetFileUser()) {
+  if (guest.HasOtherRights()) mFileUser = guest.LookAsHimself(mView);
 }
 
-bool MayChangeRecords(DBFileUser const& login, HBSerialKey<5> const& table) {
-  OwnRights const own(login);
-  if (!own) return false;
-  DBFileUser const& fileUser = *own;
+bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   if (fileUser.HasGlobalAccess()) return true;
   DBAccess const access(fileUser, table);
   for (auto const change : {DBAccess::kCreate, DBAccess::kEdit, DBAccess::kDelete}) {
@@ -77,7 +74,7 @@ bool MayChangeRecords(DBFileUser const& login, HBSerialKey<5> const& table) {
 }
 
 // The right to create records is none to keep others from those that there are, but for his own.
-static bool MayLockRecord(DBFileUser const& login, DBFileUser const& fileUser, HBSerialKey<5> const& table,
+static bool MayLockRecord(NetGuestFile const& guest, DBFileUser const& fileUser, HBSerialKey<5> const& table,
                           HBAbstractKey const& key) {
   DBAccess const access(fileUser, table);
   auto const may = [&](DBAccess::Selector change) {
@@ -89,11 +86,11 @@ static bool MayLockRecord(DBFileUser const& login, DBFileUser const& fileUser, H
   key.Extract(row, 3);
   record.Append(KItems, row);
   return may(DBAccess::kCreate) && (!HBPosition(fileUser.GetMainFile(), KNull).NodeExists(record) ||
-                                    DBAccess::WasCreatedHere(login, table, HBSerialKey<9>(row)));
+                                    DBAccess::WasCreatedHere(guest.GetNotes(), table, HBSerialKey<9>(row)));
 }
 
-bool MayGuestLock(DBFileUser const& login, DBLockType type, HBAbstractKey const& key) {
-  OwnRights const own(login);
+bool MayGuestLock(NetGuestFile const& guest, DBLockType type, HBAbstractKey const& key) {
+  OwnRights const own(guest);
   if (!own) return false;
   DBFileUser const& fileUser = *own;
   if (fileUser.HasGlobalAccess()) return true;
@@ -111,7 +108,7 @@ bool MayGuestLock(DBFileUser const& login, DBLockType type, HBAbstractKey const&
   if (part == KItems && IsGuestReading(type) &&
       DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) != DBAccess::kNoRows)
     return true;
-  if (part == KItems && depth > 2) return MayLockRecord(login, fileUser, table, key);
+  if (part == KItems && depth > 2) return MayLockRecord(guest, fileUser, table, key);
   // The values in indexes are those that are to stay the only ones. The whole list is for who changes definitions.
   bool const isOne = depth > 2 || type == kDBLockIW || type == kDBLockIX;
   return isOne && (part == KItems || part == KIndex) && MayChangeRecords(fileUser, table);
@@ -135,7 +132,7 @@ bool MayGuestEverChange(NetGuestFile& guest, HBAbstractKey const& record) {
     });
   };
   {
-    OwnRights const own(guest.GetFileUser());
+    OwnRights const own(guest);
     if (!own || !isLimited(*own)) return true;
   }
   NetGuestFile::Sight const sight(guest, HBSerialKey<5>(table));
@@ -150,8 +147,8 @@ bool MayGuestEverChange(NetGuestFile& guest, HBAbstractKey const& record) {
   return !cursor.RowExists() || cursor.IsWriteable() || cursor.IsDeleteable();
 }
 
-bool IsGuestLockShort(DBFileUser const& login, DBLockType type, HBAbstractKey const& key) {
-  OwnRights const own(login);
+bool IsGuestLockShort(NetGuestFile const& guest, DBLockType type, HBAbstractKey const& key) {
+  OwnRights const own(guest);
   if (!own) return true;
   HBKey<255> parent(KNull);
   HBKey<255> last(KNull);
@@ -175,9 +172,9 @@ bool IsGuestLockShort(DBFileUser const& login, DBLockType type, HBAbstractKey co
 void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstractRidList& rows) {
   HBSerialKey<5> const key(table);
   for (GuestIndex::Guest const& guest : GetLogins(call)) {
-    DBFileUser& fileUser = guest->GetFileUser();
-    if (DBAccess(fileUser, key).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows)
-      DBAccess::AddCreatedRows(fileUser, key, rows);
+    OwnRights const own(*guest);
+    if (own && DBAccess(*own, key).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows)
+      DBAccess::AddCreatedRows(guest->GetNotes(), key, rows);
   }
 }
 
@@ -216,7 +213,7 @@ void HiddenData::Renew() {
   if (mAreKnown && mVersion == version) return;
   mTables.clear();
   mNeeds = nullptr;
-  if (fileUser.IsGivenFullAccess() || !SeesEverything(fileUser)) {
+  if (!SeesEverything(fileUser) || mGuest.HasOtherRights()) {
     NetGuestFile::Sight const sight(mGuest);
     sight.GetFileUser().FollowSchema();
     Find(sight.GetFileUser());

@@ -34,7 +34,7 @@ void AddOwnRows(RCTransaction const& call, HBAbstractKey const& table, DBAbstrac
 // The guest with the rights of his account: his own calls go by these, also while a script that the host runs for him may do more.
 class OwnRights {
 public:
-  explicit OwnRights(DBFileUser const& login);
+  explicit OwnRights(NetGuestFile const& guest);
   OwnRights(OwnRights const&) = delete;
   OwnRights& operator=(OwnRights const&) = delete;
   explicit operator bool() const noexcept { return mFileUser; }  // false: there is no room to find out
@@ -45,17 +45,17 @@ private:
   DBFileUser const* mFileUser;
 };
 
-// Whether a login may change records of a table in any way.
+// Whether a file user may change records of a table in any way.
 bool MayChangeRecords(DBFileUser const& fileUser, HBSerialKey<5> const& table);
 // Whether it may have such a lock at such a place. Others would wait for it, or be refused.
 constexpr bool IsGuestReading(DBLockType type) noexcept { return type == kDBLockR || type == kDBLockIR; }
-bool MayGuestLock(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
+bool MayGuestLock(NetGuestFile const& guest, DBLockType type, HBAbstractKey const& key);
 // False: his commit would refuse any change of that record, whatever he does until then. Rules that ask for more than the record and its
 // user may allow it by then, and only the commit asks them.
 bool MayGuestEverChange(NetGuestFile& guest, HBAbstractKey const& record);
 // Whether he may have it only for a moment: others wait for it as long as he does. What somebody changes they are refused at once, and he
 // may take his time. Full access leaves him all but what he only reads as one, where he may be waiting for one of them.
-bool IsGuestLockShort(DBFileUser const& fileUser, DBLockType type, HBAbstractKey const& key);
+bool IsGuestLockShort(NetGuestFile const& guest, DBLockType type, HBAbstractKey const& key);
 
 // What stays at the host since a login may not see it, and needs it for nothing. Any thread may ask.
 class HiddenData {

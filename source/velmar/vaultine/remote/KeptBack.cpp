@@ -34,10 +34,10 @@ KeptBack::KeptBack(RCTransaction const& call, HBAbstractKey const& place) {
     if (reader == mReaders.end()) {
       mReaders.push_back({guest, needs, !needs->HidesRecords(mTable), {}});
       mJudges = mJudges || !mReaders.back().seesAll;
-    } else if (!reader->seesAll &&
-               DBAccess(guest->GetFileUser(), mTable).GetRowAccessLevel(DBAccess::kCreate) ==
-                   DBAccess::kAllRows) {
-      reader->others.push_back(guest);
+    } else if (!reader->seesAll) {
+      OwnRights const own(*guest);
+      if (own && DBAccess(*own, mTable).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows)
+        reader->others.push_back(guest);
     }
   }
   if (mReaders.empty()) return;
@@ -71,7 +71,7 @@ std::vector<KeptBack::Sight> KeptBack::Judge(std::span<std::uint64_t const> rows
     for (std::size_t i = 0; i < rows.size(); ++i) {
       record.Set(HBSerialKey<9>(rows[i]));
       auto const hasMade = [&](RefCountedObjPtr<NetGuestFile> const& other) {
-        return DBAccess::WasCreatedHere(other->GetFileUser(), record);
+        return DBAccess::WasCreatedHere(other->GetNotes(), mTable, record.GetRowKey());
       };
       auto const& others = mReaders[reader].others;
       seen[i][reader] = sight && (access.HasRowAccess(DBAccess::kView, &record) ||
@@ -302,7 +302,7 @@ void KeptBack::AddSeenRows(HBSerialKey<5> const& field, DBAbstractRidList& rows)
     seen.FilterByAccess(fileUser, mTable);
     rows.OrRids(seen);
     for (RefCountedObjPtr<NetGuestFile> const& other : reader.others)
-      DBAccess::AddCreatedRows(other->GetFileUser(), mTable, rows);
+      DBAccess::AddCreatedRows(other->GetNotes(), mTable, rows);
   }
 }
 

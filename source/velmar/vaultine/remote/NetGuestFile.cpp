@@ -336,25 +336,54 @@ DBError NetGuestFile::Relogin(DBAuthenticationInfo const& credentials, unistring
   DBError const error = mFileUser->Relogin(credentials, newPassword != nullptr, 1);
   if (error != 0) return error;
   NoteOwnLogin();
+  HBPosition(mFileUser->GetTempFile(), KNull).Delete(DBSession::Opening::kCreatedBefore);
+  mFileUser->SetPrivileges(mOwnLogin.account, false);  // others may have looked by the former login until now
   mNews->NoteOtherUser(true);
   return 0;
 }
 
 void NetGuestFile::NoteOwnLogin() {
+  std::lock_guard const lock(mOwnLoginMutex);
   mOwnLogin = {HBKey<15>(mFileUser->GetUserAccountKey()), mFileUser->GetAuthenticationInfo(),
                mFileUser->GetUpdatedPassword()};
 }
 
-bool NetGuestFile::ReturnToOwnLogin() {
+DBFileUser* NetGuestFile::LookAsHimself(std::optional<DBFileView>& view) const {
+  std::unique_lock lock(mOwnLoginMutex);
+  HBKey<15> const account(mOwnLogin.account);
+  DBAuthenticationInfo const login(mOwnLogin.credentials);
+  lock.unlock();  // whoever has the file alone may wait for his turn
+  return view.emplace(*mFileUser, account, login).GetFileUser();
+}
+
+HBPosition NetGuestFile::GetNotes() const {
+  HBPosition const now(mFileUser->GetTempFile(), KNull);
+  HBPosition before;
+  return before.GetAnchor(now, DBSession::Opening::kCreatedBefore) ? before : now;
+}
+
+// Of records that somebody has made.
+static void CopyNotes(HBPosition const& notes, HBSerialKey<5> const& table, DBFileUser const& to) {
+  DBTempRidList created;
+  DBAccess::AddCreatedRows(notes, table, created);
+  DBRidListIter rows(created);
+  for (HBSerialKey<9> row; rows.NextRid(row);) DBAccess::NoteCreatedRow(to, table, row);
+}
+
+void NetGuestFile::ReturnToOwnLogin() {
   if (mFileUser->IsGivenFullAccess()) mFileUser->SetPrivileges(mFileUser->GetUserAccountKey(), false);
   DBAuthenticationInfo const& credentials = mFileUser->GetAuthenticationInfo();
   bool const isOwn = mOwnLogin.account == mFileUser->GetUserAccountKey() &&
                      mOwnLogin.credentials.GetType() == credentials.GetType() &&
                      mOwnLogin.credentials.GetUserNameW() == credentials.GetUserNameW();
-  if (isOwn) return false;
-  DBSession::Opening::GiveBack(*mFileUser, mOwnLogin.account, mOwnLogin.credentials, mOwnLogin.password);
-  if (mNews) mNews->NoteOtherUser(true);  // his copy may lack what was hidden from the other one
-  return true;
+  if (!isOwn)
+    DBSession::Opening::GiveBack(*mFileUser, mOwnLogin.account, mOwnLogin.credentials, mOwnLogin.password);
+  HBPosition before;
+  HBKey<255> table;
+  if (!before.GetAnchor(mFileUser->GetTempFile(), DBSession::Opening::kCreatedBefore)) return;
+  while (before.GetNext(table) != HBPosition::kNoNode) CopyNotes(before, HBSerialKey<5>(table), *mFileUser);
+  HBPosition(mFileUser->GetTempFile(), KNull).Delete(DBSession::Opening::kCreatedBefore);
+  mNews->NoteOtherUser(true);  // for a moment what he has made was nobody's
 }
 
 void NetGuestFile::Detach() {
@@ -463,15 +492,17 @@ bool NetGuestFile::IsAtWork() {
 }
 
 bool NetGuestFile::HaveSamePrivileges(NetGuestFile const& a, NetGuestFile const& b) {
-  DBPrivileges const* const set = a.mFileUser->GetPrivileges();
-  DBPrivileges const* const other = b.mFileUser->GetPrivileges();
+  OwnRights const one(a);
+  OwnRights const two(b);
+  DBPrivileges const* const set = one ? (*one).GetPrivileges() : nullptr;
+  DBPrivileges const* const other = two ? (*two).GetPrivileges() : nullptr;
   return set && other && set->GetKey() == other->GetKey();
 }
 
 // Several people may share an account that a service or a group gives them, and rules may ask for their names.
 bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
-  return a.mFileUser->GetUserAccountKey() == b.mFileUser->GetUserAccountKey() &&
-         a.mFileUser->GetUserNameW() == b.mFileUser->GetUserNameW();
+  return a.mOwnLogin.account == b.mOwnLogin.account &&
+         a.mOwnLogin.credentials.GetUserNameW() == b.mOwnLogin.credentials.GetUserNameW();
 }
 
 // What others have changed is known when his turn begins.
@@ -520,20 +551,15 @@ NetGuestFile::Sight::Sight(NetGuestFile& guest, HBSerialKey<5> const& table) : m
   constexpr int kAttempts = 20;
   constexpr std::uint32_t kPause = 5;  // milliseconds
   std::unique_lock turn(guest.mTurn, std::defer_lock);
-  for (int i = 0; i <= kAttempts && !turn && !guest.GetFileUser().IsGivenFullAccess(); ++i) {
+  for (int i = 0; i <= kAttempts && !turn && !guest.HasOtherRights(); ++i) {
     if (i > 0) Thread::Sleep(kPause);
     static_cast<void>(turn.try_lock());
   }
-  if (!turn) mBeside.emplace(guest.GetFileUser());
-  if (!turn && !mBeside->GetFileUser()) turn.lock();  // there is no room for a temporary file
+  if (!turn && !guest.LookAsHimself(mBeside)) turn.lock();  // there is no room for a temporary file
   if (turn) {
     mTurn.emplace(guest, std::move(turn));
   } else if (!(table == KUnknown)) {
-    DBTempRidList created;
-    DBAccess::AddCreatedRows(guest.GetFileUser(), table, created);
-    DBRidListIter rows(created);
-    for (HBSerialKey<9> row; rows.NextRid(row);)
-      DBAccess::NoteCreatedRow(*mBeside->GetFileUser(), table, row);
+    CopyNotes(guest.GetNotes(), table, *mBeside->GetFileUser());
   }
 }
 

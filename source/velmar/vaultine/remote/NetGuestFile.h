@@ -92,9 +92,17 @@ public:
   DBSession& GetSession() const noexcept;
   DBFileUser& GetFileUser() const noexcept { return *mFileUser; }
   // By his account. A script that the host runs for him may do more than he, and shows him no more.
-  bool MayDoAll() const { return !mFileUser->IsGivenFullAccess() && mFileUser->HasGlobalAccess(); }
-  // Ends what a script was given here: full access, or another login. For who has his turn. Whether it was another login.
-  bool ReturnToOwnLogin();
+  bool MayDoAll() const { return mFileUser->HasGlobalAccess() && !HasOtherRights(); }
+  // While such a script has been given full access, or another login.
+  bool HasOtherRights() const {
+    return mFileUser->IsGivenFullAccess() || !(mFileUser->GetUserAccountKey() == mOwnLogin.account);
+  }
+  // With the rights of his own login. Null: there is no room for a temporary file.
+  DBFileUser* LookAsHimself(std::optional<DBFileView>& view) const;
+  // Of the records that he has made himself; see DBAccess::WasCreatedHere.
+  HBPosition GetNotes() const;
+  // Ends what a script was given here: full access, or another login. For who has his turn.
+  void ReturnToOwnLogin();
   GuestNews& GetNews() const noexcept { return *mNews; }
   // The logins of a process share one copy of the file, which follows what any of them has read.
   void ShareNews(NetGuestFile const& other) noexcept { mNews = other.mNews; }
@@ -197,6 +205,7 @@ private:
   std::unique_ptr<Session> const mSession;
   std::shared_ptr<DBFileUser> mFileUser;  // goes before its session
   void NoteOwnLogin();
+  mutable std::mutex mOwnLoginMutex;  // others may just look by it
   struct OwnLogin {
     HBKey<15> account;
     DBAuthenticationInfo credentials;

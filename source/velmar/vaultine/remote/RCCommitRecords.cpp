@@ -27,6 +27,7 @@
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/remote/DBRemoteLocks.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/HostEdits.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBDepend.h"
@@ -92,10 +93,10 @@ DBError RCCreateRecord::Reserve(std::uint32_t transaction, HBAbstractKey const& 
   bool const exists =
       table.IsValidSerialKey() && IsBaseTableKey(table) && fileUser.GetTableCatalog().TableExists(table);
   if (!exists || count > kMostAtOnce) return kErrorNoTable;
+  OwnRights const own(*guest);
   bool const mayCreate =
-      !fileUser.IsReadOnly() &&
-      (fileUser.HasGlobalAccess() ||
-       DBAccess(fileUser, HBSerialKey<5>(table)).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows);
+      !fileUser.IsReadOnly() && own &&
+      DBAccess(*own, HBSerialKey<5>(table)).GetRowAccessLevel(DBAccess::kCreate) == DBAccess::kAllRows;
   if (!mayCreate) return kErrorNoRecordAccess;
   if (std::uint64_t const free = DBLockMgr::Get().GetFreeSpace(fileUser.GetMainFile()->GetSerialNumber());
       free < DBSession::GetMinDiskSpaceForWrites()) {

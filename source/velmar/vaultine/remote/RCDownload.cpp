@@ -47,8 +47,7 @@ void NoteRead(NetGuestFile& guest, HBAbstractKey const& records, std::span<HBKey
   HBKey<255> part(KNull);
   records.Extract(table, 1);
   records.Extract(part, 2);
-  if (part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table) &&
-      !guest.GetFileUser().HasGlobalAccess())
+  if (part == KItems && table.IsValidSerialKey() && IsBaseTableKey(table) && !guest.MayDoAll())
     guest.GetNews().NoteRead(HBSerialKey<5>(table), rows);
 }
 

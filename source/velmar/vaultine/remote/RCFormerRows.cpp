@@ -34,10 +34,8 @@ void RCFormerRows::PopRequest() {
 namespace {
 
 bool SeesAllRows(NetGuestFile const& guest, HBSerialKey<5> const& table) {
-  DBFileUser const& fileUser = guest.GetFileUser();
-  return guest.MayDoAll() ||
-         (!fileUser.IsGivenFullAccess() &&
-          DBAccess(fileUser, table).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows);
+  OwnRights const own(guest);
+  return own && DBAccess(*own, table).GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
 }
 
 bool MaySee(RCTransaction const& call, NetGuestFile& guest, GuestMoments::Table& table) {

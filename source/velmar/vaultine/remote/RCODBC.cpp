@@ -290,7 +290,7 @@ static std::vector<HBSerialKey<5>> GetTables(DBFileUser& fileUser, unistring con
   }
   return found;
 }
-static bool MayChangeAny(DBFileUser& fileUser, std::vector<HBSerialKey<5>> const& tables) {
+static bool MayChangeAny(DBFileUser const& fileUser, std::vector<HBSerialKey<5>> const& tables) {
   return std::any_of(tables.begin(), tables.end(),
                      [&](HBSerialKey<5> const& table) { return MayChangeRecords(fileUser, table); });
 }
@@ -310,7 +310,8 @@ static bool FindCredentials(DBFileUser& fileUser, unistring const& dataSource, u
 
 // Tables for which the file lends him its credentials.
 static bool MayUseAny(NetGuestFile& guest, std::vector<HBSerialKey<5>> const& tables) {
-  return tables.empty() || MayChangeAny(guest.GetFileUser(), tables) ||
+  OwnRights const own(guest);
+  return tables.empty() || (own && MayChangeAny(*own, tables)) ||
          std::any_of(tables.begin(), tables.end(),
                      [&](HBSerialKey<5> const& table) { return !guest.GetHiddenData().HasTable(table); });
 }

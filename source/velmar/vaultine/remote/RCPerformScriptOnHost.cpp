@@ -7,8 +7,6 @@
 #include <new>
 
 #include "DBFileUser.h"
-#include "DBKeys.h"
-#include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "RCConnection.h"
 #include "support/Digits.h"
@@ -150,26 +148,11 @@ namespace {
 // asks for himself. Only when he has gone, nothing follows, and the script may still be calculating.
 class GivenAccess {
 public:
-  explicit GivenAccess(NetGuestFile& guest) : mGuest(guest) {
-    HBPosition const own(guest.GetFileUser().GetTempFile(), KNull);
-    for (DBTableProxy const* const table : guest.GetFileUser().GetTableProxyList()) {
-      HBKey<15> made;  // see DBAccess::NoteCreatedRow
-      made.Concat(table->GetTableKey(), KAccess);
-      if (HBPosition(own).NodeExists(made)) mMade.CopyFrom(own, made, 0, nullptr);
-    }
-  }
+  explicit GivenAccess(NetGuestFile& guest) : mGuest(guest) {}
   ~GivenAccess() {
     if (!mGuest.GetConnection().IsConnected() || mGuest.IsLeaving()) return;
     try {
-      // What he has made is his again, too.
-      if (!mGuest.ReturnToOwnLogin()) return;
-      HBPosition own(mGuest.GetFileUser().GetTempFile(), KNull);
-      HBKey<255> table;
-      for (mMade.GetBegin(); mMade.GetNext(table) != HBPosition::kNoNode;) {
-        HBKey<15> made;
-        made.Concat(table, KAccess);
-        own.CopyFrom(mMade, made, 0, nullptr);
-      }
+      mGuest.ReturnToOwnLogin();
     } catch (std::bad_alloc const&) {  // his next turn begins with it
     }
   }
@@ -178,7 +161,6 @@ public:
 
 private:
   NetGuestFile& mGuest;
-  HBTempPosition mMade;
 };
 
 }  // namespace

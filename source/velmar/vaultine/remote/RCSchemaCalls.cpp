@@ -31,9 +31,9 @@ bool IsTable(DBFileUser const& fileUser, HBAbstractKey const& table) {
 }
 
 // Whoever may enter them also says what the next one is, as in DBField::SetNextSerialValue.
-bool MayTakeNumbers(DBFileUser const& login, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+bool MayTakeNumbers(NetGuestFile const& guest, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                     std::uint32_t flags) {
-  OwnRights const own(login);
+  OwnRights const own(guest);
   if (!own) return false;
   DBFileUser const& fileUser = *own;
   if (fileUser.HasGlobalAccess()) return true;
@@ -45,14 +45,14 @@ bool MayTakeNumbers(DBFileUser const& login, HBSerialKey<5> const& table, HBSeri
 }
 
 // As the field has it. By a step of his own a guest could lead the numbers back, and others would get the same ones again.
-std::int32_t GetSerialStep(DBFileUser const& fileUser, HBAbstractKey const& table, HBAbstractKey const& field,
+std::int32_t GetSerialStep(NetGuestFile const& guest, HBAbstractKey const& table, HBAbstractKey const& field,
                            std::int32_t wanted) {
-  if (fileUser.HasGlobalAccess() && !fileUser.IsGivenFullAccess()) return wanted;
+  if (guest.MayDoAll()) return wanted;
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
   HBPosition place;
   DBField::FieldDefinition definition;
-  if (place.GetAnchor(fileUser.GetMainFile(), path)) definition.Read(place);
+  if (place.GetAnchor(guest.GetFileUser().GetMainFile(), path)) definition.Read(place);
   return definition.serialIncrement;
 }
 
@@ -95,10 +95,10 @@ bool RCHostSerialize::Perform() {
   if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
     DBFileUser& fileUser = guest->GetFileUser();
     error = !IsTable(fileUser, table) || !field.IsValidSerialKey() ? DBError(kErrorNoField)
-            : !MayTakeNumbers(fileUser, table, field, flags)
+            : !MayTakeNumbers(*guest, table, field, flags)
                 ? DBError(kErrorAccessDenied)
                 : RCSerialize::NextSerialValue(fileUser, table, field, value,
-                                               GetSerialStep(fileUser, table, field, step), flags);
+                                               GetSerialStep(*guest, table, field, step), flags);
     if (error == 0 && (flags & RCSerialize::kAdvance)) error = guest->KeepSerialNumbers();
   }
   ResetPerformPush();

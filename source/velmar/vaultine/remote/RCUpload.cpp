@@ -77,7 +77,7 @@ Error RCUploadWithLock::Call(HBPosition const& source, HBAbstractKey const& key,
 
 void RCUploadWithLock::PerformOperation() {
   RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
-  if (!guest || !MayGuestLock(guest->GetFileUser(), kDBLockX, mTo)) {
+  if (!guest || !MayGuestLock(*guest, kDBLockX, mTo)) {
     mTransfer = nullptr;
     mResult = kErrorAccessDenied;
     return;

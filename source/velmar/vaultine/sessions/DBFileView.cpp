@@ -11,8 +11,9 @@ namespace {
 // Formulas ask him for his name.
 class SameUser final : public DBFileUser {
 public:
-  SameUser(DBSession& session, DBFileUser const& user, std::unique_ptr<HBFile> tempFile)
-      : DBFileUser(session, user.GetMainFile(), std::move(tempFile)), mLogin(user.GetAuthenticationInfo()) {}
+  SameUser(DBSession& session, DBFile* file, std::unique_ptr<HBFile> tempFile,
+           DBAuthenticationInfo const& login)
+      : DBFileUser(session, file, std::move(tempFile)), mLogin(login) {}
   DBAuthenticationInfo const& GetAuthenticationInfo() const override { return mLogin; }
 
 private:
@@ -30,7 +31,8 @@ DBFileView::DBFileView(DBFile& file) {
   mFileUser->SetPrivileges(KNull, true);
 }
 
-DBFileView::DBFileView(DBFileUser const& user) {
+DBFileView::DBFileView(DBFileUser const& user, HBAbstractKey const& account,
+                       DBAuthenticationInfo const& login) {
   mSession.SetSessionValid(false);  // as above
   DBAuthenticationInfo elsewhere;   // other files admit him as they admit the user
   elsewhere.SetPrivilegeExtension(user.GetSession().GetUserAuthenticationInfo().GetPrivilegeExtension());
@@ -39,9 +41,9 @@ DBFileView::DBFileView(DBFileUser const& user) {
   DBError error;
   std::unique_ptr<HBFile> tempFile = MakeTempFile(*user.GetMainFile(), error);
   if (!tempFile) return;
-  mFileUser = std::make_shared<SameUser>(mSession, user, std::move(tempFile));
+  mFileUser = std::make_shared<SameUser>(mSession, user.GetMainFile(), std::move(tempFile), login);
   mFileUser->GetBaseDirectoryCatalog().InitPathPrefix(user.GetBaseDirectoryCatalog().GetPathPrefix());
-  mFileUser->SetPrivileges(user.GetUserAccountKey(), false);
+  mFileUser->SetPrivileges(account, false);
 }
 
 // Applications hear of users who log out, and this one is none.

@@ -11,7 +11,9 @@ namespace Velmar {
 class DBFileView {
 public:
   explicit DBFileView(DBFile& file);
-  explicit DBFileView(DBFileUser const& user);  // with his account and its rights
+  explicit DBFileView(DBFileUser const& user)  // with his account and its rights
+      : DBFileView(user, user.GetUserAccountKey(), user.GetAuthenticationInfo()) {}
+  DBFileView(DBFileUser const& user, HBAbstractKey const& account, DBAuthenticationInfo const& login);
   ~DBFileView();
   DBFileUser* GetFileUser() const noexcept {
     return mFileUser.get();

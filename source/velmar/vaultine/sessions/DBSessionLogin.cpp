@@ -406,11 +406,15 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
   }
   fileUser.ForgetCatalogs(KNull);
   if (isOther) {
-    // Records that the former user has made are nothing to this one.
+    // Records that the former user has made are nothing to this one. A guest may only have lent his login.
     HBPosition own(fileUser.mTempFile.get(), KNull);
+    HBPosition aside;
+    if (fileUser.GetGuest() && !session && !own.NodeExists(kCreatedBefore))
+      aside.PutAnchor(own, kCreatedBefore);
     for (DBTableProxy const* const table : fileUser.GetTableProxyList()) {
       HBKey<15> made(table->GetTableKey());
       made.Append(KAccess);
+      if (aside.IsAssociated() && own.NodeExists(made)) aside.CopyFrom(own, made, 0, nullptr);
       own.Delete(made);
     }
     // An external database may know the two by other names.

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
+#include "DBKeys.h"
 #include "DBSession.h"
 #include "HBKey.h"
 #include "support/Locks.h"
@@ -38,6 +39,8 @@ struct DBSession::Opening {
   // After another login: what was the former user's is nothing to this one. Files may refer to each other: each is reached once.
   static void TakeOver(DBFileUser& fileUser, HBAbstractKey const& account, DBAuthenticationInfo const& former,
                        MutexHolder<LongWaitMutex>* session, FileUsers* reached = nullptr);
+  // In the temporary file of a guest: the records that he had created before a script of his took another login, see DBAccess.
+  static constexpr HBKey<2> const& kCreatedBefore = KDeferred;
   // A login that still stands, behind another one for which the file user was lent. Its password is not asked for again: it may have changed.
   static void GiveBack(DBFileUser& fileUser, HBAbstractKey const& account,
                        DBAuthenticationInfo const& credentials, unistring const& password);
