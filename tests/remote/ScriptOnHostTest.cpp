@@ -202,6 +202,24 @@ TEST_F(ScriptOnHostTest, AScriptHasTheFileUserUntilItLetsGo) {
   EXPECT_EQ(result.GetAsText().AsUnistring(), u"Ann");
 }
 
+TEST_F(ScriptOnHostTest, WhoIsLostAmidAnotherLoginStoresWhatSheHasBegun) {
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders);
+  ASSERT_EQ(order.Create(changes), 0);
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  FormulaScript::isAtWork = 0;
+  std::thread guest([&] { EXPECT_NE(Run(4, u""), 0); });
+  EXPECT_TRUE(WaitFor([] { return FormulaScript::isAtWork != 0; }));
+  EXPECT_EQ(FormulaScript::atWork->Relogin({u"Admin", u""}, false, 1), 0);
+  remote->GetMainFile()->GetConnection()->Disconnect();
+  guest.join();
+  EXPECT_TRUE(WaitFor([&] { return DBSharing::Get().CountGuests(*file->GetMainFile()) == 0; }));
+  FormulaScript::atWork = nullptr;
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // It may go on for hours, while whoever closes the file by force waits for her. What it may do stays as it is, and nothing else of hers
 // begins then.
 TEST_F(ScriptOnHostTest, AScriptEndsWhenItsGuestIsPutOut) {

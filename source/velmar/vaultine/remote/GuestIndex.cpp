@@ -227,7 +227,7 @@ void GuestIndex::End(std::list<Leaving>::iterator leaving, Guest guest, bool isL
   NetGuestId const id = guest->GetId();
   guest->Detach();
   QNODBC::DropODBCConnections(id);
-  HBSerialKey<7> const account(guest->GetFileUser().GetUserAccountKey());
+  HBSerialKey<7> const account(guest->GetAccountKey());
   bool isLast = false;
   {
     std::lock_guard const lock(mMutex);
@@ -361,7 +361,7 @@ bool GuestIndex::IsGivenToOther(NetGuestId const& id, HBSerialKey<5> const& tabl
 
 bool GuestIndex::WasGivenToLost(NetGuestFile const& guest, HBSerialKey<5> const& table,
                                 std::uint64_t row) const {
-  HBSerialKey<7> const account(guest.GetFileUser().GetUserAccountKey());
+  HBSerialKey<7> const account(guest.GetAccountKey());
   std::lock_guard const lock(mMutex);
   auto const last = std::find_if(mGivenToLost.rbegin(), mGivenToLost.rend(), [&](Given const& given) {
     return given.file == guest.GetId().file && given.rows.Has(table, row);

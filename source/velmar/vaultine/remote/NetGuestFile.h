@@ -97,6 +97,7 @@ public:
   bool HasOtherRights() const {
     return mFileUser->IsGivenFullAccess() || !(mFileUser->GetUserAccountKey() == mOwnLogin.account);
   }
+  HBAbstractKey const& GetAccountKey() const noexcept { return mOwnLogin.account; }
   // With the rights of his own login. Null: there is no room for a temporary file.
   DBFileUser* LookAsHimself(std::optional<DBFileView>& view) const;
   // Of the records that he has made himself; see DBAccess::WasCreatedHere.
