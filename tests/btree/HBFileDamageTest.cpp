@@ -120,24 +120,27 @@ void ExpectThousandAfterOpening(TreeFile& file, HBPosition& root) {
 // A verification reads what it can of a damaged page. Nobody else may find it like that, and write it.
 TEST(HBFileDamageTest, VerifyingMakesNoDamageLookSound) {
   ApplicationInfo::SetApplicationType(ApplicationInfo::kTool);  // verifies the most
-  TreeFile file;
-  UniversalPath const path = file.GetPath();
-  HBPosition root;
-  PutThousandAndReopen(file, root);
-  ASSERT_EQ(file->Close(), 0);
-  std::string bytes = ReadFile(path);
-  std::size_t node = 0;
-  for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
-  bytes[node - 3] = '\xC5';
-  std::ofstream(path.StdioPath(), std::ios::binary) << bytes;
+  for (bool const isInHeader : {false, true}) {                 // which tells of more room than a page has
+    SCOPED_TRACE(isInHeader);
+    TreeFile file;
+    UniversalPath const path = file.GetPath();
+    HBPosition root;
+    PutThousandAndReopen(file, root);
+    ASSERT_EQ(file->Close(), 0);
+    std::string bytes = ReadFile(path);
+    std::size_t node = 0;
+    for (int i = 0; i < 500; ++i) node = bytes.find("before", node + 1);
+    bytes[isInHeader ? node / 4096 * 4096 + 14 : node - 3] = '\xC5';
+    std::ofstream(path.StdioPath(), std::ios::binary) << bytes;
 
-  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-  EXPECT_EQ(file->Verify(nullptr), 805);
-  root.SetAnchorToRoot(file.Get());
-  root.Put(HBSerialKey<9>(500), "after", 5);
-  EXPECT_FALSE(file->IsOpen());
-  static_cast<void>(file->Close());
-  EXPECT_EQ(ReadFile(path).substr(4096), bytes.substr(4096));
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(file->Verify(nullptr), 805);
+    root.SetAnchorToRoot(file.Get());
+    root.Put(HBSerialKey<9>(500), "after", 5);
+    EXPECT_FALSE(file->IsOpen());
+    static_cast<void>(file->Close());
+    EXPECT_EQ(ReadFile(path).substr(4096), bytes.substr(4096));
+  }
 }
 
 // What a copy can't read any more stays in the file that it is copied to.

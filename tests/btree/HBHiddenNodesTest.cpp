@@ -89,5 +89,60 @@ TEST(HBHiddenNodesTest, CompactingLeavesThemWhereTheyAre) {
   }
 }
 
+// An earlier release has made one page of some that begin or end the list.
+TEST(HBHiddenNodesTest, AreNotLostInJoinedPages) {
+  struct {
+    int last;
+    int before;        // other nodes, so that the last page of the file is none of these
+    char const* page;  // the one with this key
+    int joined;        // and how many after it
+    bool comeBack;     // without being recovered
+  } const cases[] = {{15, 0, "04.05", 1, true},
+                     {450, 1000, "04.05.8142", 1, true},
+                     {15, 0, "04.04", 1, false},
+                     {15, 0, "04.04", 2, false}};
+  for (auto const& c : cases) {
+    SCOPED_TRACE(std::string(c.page) + " and " + std::to_string(c.joined));
+    TreeFile file;
+    HBFile sound(file.GetPath("sound.jkd12"));
+    ASSERT_EQ(sound.CreateOpen(), 0);
+    auto const putBefore = [&](HBFile* to) {
+      HBPosition others;
+      others.SetAnchor(HBPosition(to, KNull), Key("03"));
+      for (int i = 1; i <= c.before; ++i) others.Put(HBSerialKey<9>(i), "before", 6);
+    };
+    PutAll(HBPosition(&sound, KNull), c.last);
+    putBefore(&sound);
+    std::string const all = Show(HBPosition(&sound, KNull));
+    PutAll(HBPosition(file.Get(), KNull), 10);
+    HideNodes(*file, Key("04.05"));
+    PutRows(HBPosition(file.Get(), KNull), 11, c.last);
+    putBefore(file.Get());
+    std::uint32_t const page = HPosInfo::FindDataPage(*file, Key(c.page));
+    for (int i = 0; i < c.joined; ++i) JoinWithNext(*file, page);
+    ASSERT_EQ(file->Close(), 0);
+
+    ASSERT_EQ(file->ForceOpen(File::kPermissionRead), 0);
+    HBFile target(file.GetPath("recovered.jkd12"));
+    HBFile order;
+    HRecoverStats stats;
+    ASSERT_EQ(target.CreateOpen(), 0);
+    ASSERT_EQ(order.CreateOpen(), 0);
+    EXPECT_EQ(HBFile::RecoverFile(file.Get(), &target, &order, stats), 0);
+    EXPECT_EQ(stats.badNodes, 0u);
+    EXPECT_EQ(Show(HBPosition(&target, KNull)), all);
+    ASSERT_EQ(file->Close(), 0);
+
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(HPosChange::JoinList(*file, Key("04.05")), c.comeBack);
+    if (!c.comeBack) continue;
+    EXPECT_EQ(Show(HBPosition(file.Get(), KNull)), all);
+    ASSERT_EQ(file->Close(), 0);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    HVerifyStats found;
+    EXPECT_EQ(file->Verify(&found), 0);
+  }
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -68,4 +68,29 @@ inline void HideNodes(HBFile& file, HBAbstractKey const& list) {
   for (HFrame* const frame : {root, left, empty, right}) cache.UnpinPage(5, frame);
 }
 
+// Makes one page of two, as the same release did.
+inline void JoinWithNext(HBFile& file, std::uint32_t page) {
+  FileLock const lock(&file);
+  HChangeUnit const unit(&file);
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HFrame* const root = cache.PinPage(5, &file, 1);
+  HFrame* const left = cache.PinPage(5, &file, page);
+  HFrame* const right = cache.PinPage(5, &file, left->GetPage().GetNextPage());
+  HBKey<255> first;
+  right->GetPage().GetFirstKey(first);
+  HSlotPos const entry = root->GetPage().FindEntry(HSubKeys(first));
+  if (root->GetPage().GetEntryPage(entry) != right->GetPageNumber()) std::abort();
+  HPageChange(*root).RemoveNodes(entry.level, {entry.index, entry.index + 1u});
+  HPageChange(*left).AppendPage(right->GetPage());
+  std::uint32_t const next = right->GetPage().GetNextPage();
+  HPageChange(*left).LinkNext(next);
+  if (HFrame* const behind = next != 0 ? cache.PinPage(5, &file, next) : nullptr) {
+    HPageChange(*behind).LinkPrevious(page);
+    cache.UnpinPage(5, behind);
+  }
+  cache.FreePage(right);
+  cache.UnpinPage(5, left);
+  cache.UnpinPage(5, root);
+}
+
 }  // namespace Velmar

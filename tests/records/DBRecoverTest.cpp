@@ -2,6 +2,7 @@
 #include <fstream>
 #include <random>
 
+#include "../btree/HiddenNodes.h"
 #include "../files/Accounts.h"
 #include "../support/Bytes.h"
 #include "../support/Killed.h"
@@ -75,6 +76,30 @@ protected:
   }
   RecoverInfo::Counts counts;
 };
+
+// Their page also ends the list of those that an earlier release has hidden. So the table had no records, and lost new ones.
+TEST_F(DBRecoverTest, RecordsComeBackFromAPageThatEndsThemTwice) {
+  HBKey<15> records;
+  HBKey<15> others;
+  records.Concat(orders, KItems);
+  others.Concat(orders, KFileReferences);
+  HBPosition root(file->GetMainFile(), KNull);
+  for (int i = 1; i <= 400; ++i) {  // the table ends in a later page
+    HBKey<30> key(others);
+    key.Append(HBSerialKey<9>(i));
+    root.Put(key, "0123456789", 10);
+  }
+  AddOrder(u"Ann", u"3", u"7");
+  AddOrder(u"Ben", u"2", u"5");
+  HideNodes(*file->GetMainFile(), records);
+  AddOrder(u"Cleo", u"1", u"4");
+  JoinWithNext(*file->GetMainFile(), HPosInfo::FindDataPage(*file->GetMainFile(), records));
+  Reopen();
+  AddOrder(u"Dan", u"2", u"2");
+  Reopen();
+  EXPECT_EQ(GetOrders(*file),
+            (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10", "3 Cleo 1 x 4 = 4", "4 Dan 2 x 2 = 4"}));
+}
 
 TEST_F(DBRecoverTest, LeavesASoundFileAsItIs) {
   AddOrder(u"Ann", u"3", u"7");

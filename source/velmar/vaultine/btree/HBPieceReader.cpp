@@ -49,7 +49,7 @@ private:
     std::uint32_t const next = wanted > HPage::kBlockSize ? GetPage().GetNextPage() : 0;
     mNext = next ? Pin(next) : nullptr;
     if (!mNext) return;
-    unsigned char const* const bytes = const_cast<HPage&>(mNext->GetPage()).GetImage();
+    unsigned char const* const bytes = mNext->GetPage().GetImage();
     for (std::size_t at = 0; at < HPage::kBlockSize; at += 64) __builtin_prefetch(bytes + at);
   }
   bool NextPage() {

@@ -1,5 +1,6 @@
 #include "vaultine/btree/HBRecover.h"
 
+#include <algorithm>
 #include <string>
 
 #include "DBTaskKind.h"
@@ -7,6 +8,7 @@
 #include "support/Debug.h"
 #include "support/Task.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/btree/HPageMend.h"
 #include "vaultine/btree/HPageVerify.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
@@ -39,6 +41,10 @@ private:
   enum class Kind { kUnreadable, kFree, kIndex, kZeroed, kBad, kSound };
 
   Kind ReadPage(std::uint32_t number);
+  bool CopyMended(HPage const& page) {
+    std::copy_n(page.GetImage(), HPage::kBlockSize, mPage.GetImage());
+    return MendPage(mPage, true);
+  }
   Error Scan(std::uint32_t pages);
   void NotePage(std::uint32_t number);
   Error Rebuild();
@@ -124,8 +130,8 @@ Recovery::Kind Recovery::ReadPage(std::uint32_t number) {
   } else if (page.GetPreviousPage() == 0 && page.GetNextPage() == 0 && page.GetFreeSpace() == 0 &&
              (page.CountOf(1) == 0 || page.GetNode({1, 0}).Bytes()[0] == 0)) {
     kind = Kind::kZeroed;
-  } else if (!page.IsWhole() || page.CountOf(1) == 0 || !VerifySlots(*frame, message, false) ||
-             !mPage.CopyNodes(page)) {
+  } else if (page.CountOf(1) == 0 ||
+             !((page.IsWhole() && VerifySlots(page, message) && mPage.CopyNodes(page)) || CopyMended(page))) {
     kind = Kind::kBad;
     mBadKey.Clear();
     if (page.CountOf(1) != 0) page.GetFirstKey(mBadKey);

@@ -5,6 +5,7 @@
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HBRecover.h"
 #include "vaultine/btree/HBVerify.h"
+#include "vaultine/btree/HPageMend.h"
 #include "vaultine/btree/HPageVerify.h"
 #include "vaultine/btree/HPosChange.h"
 #include "vaultine/storage/HBTree.h"
@@ -44,9 +45,10 @@ public:
   Error RecoverFile(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) override {
     return RecoverFilePages(source, destination, temporary, stats);
   }
+  bool MendPage(HPage& page) override { return Velmar::MendPage(page, false); }
   bool VerifySlots(HFrame& frame) override {
     std::string message;
-    return Velmar::VerifySlots(frame, message, false);
+    return Velmar::VerifySlots(frame.GetPage(), message);
   }
   Error RemoveFreeBlocks(HBPosition& root, bool hasFile) override {
     if (!root.IsAssociated()) return 3;

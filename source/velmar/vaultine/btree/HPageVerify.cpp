@@ -8,7 +8,6 @@
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
-#include "vaultine/storage/HPageChange.h"
 
 namespace Velmar {
 
@@ -53,8 +52,7 @@ int CompareNodes(HNode a, HNode b) noexcept {
 
 // --- The nodes of a page -----------------------------------------------------------------------------------
 
-bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
-  HPage const& page = frame.GetPage();
+bool VerifySlots(HPage const& page, std::string& message) {
   int const levels = page.MaxLevel();
   std::int32_t freeSpace = static_cast<std::int32_t>(page.GetNodeAreaSize());
   for (int level = 1; level <= levels; ++level) {
@@ -97,15 +95,8 @@ bool VerifySlots(HFrame& frame, std::string& message, bool repair) {
     }
   }
   if (freeSpace == page.GetFreeSpace()) return true;
-  if (!repair) {
-    message = Format("FreeSpace of %d is incorrect, should be %d", page.GetFreeSpace(), freeSpace);
-    return false;
-  }
-  EngineEventSender::Send(80, *frame.GetFile(), frame.GetPageNumber(),
-                          static_cast<std::uint32_t>(page.GetFreeSpace()),
-                          static_cast<std::uint32_t>(freeSpace));
-  HPageChange(frame).CorrectFreeSpace(freeSpace);
-  return true;
+  message = Format("FreeSpace of %d is incorrect, should be %d", page.GetFreeSpace(), freeSpace);
+  return false;
 }
 
 // --- Its place among the others ----------------------------------------------------------------------------
@@ -186,7 +177,7 @@ bool VerifyLinks(HFrame& frame, HLinkMaps* maps) {
   }
   if (file->IsFreePage(number)) return fault("Page is incorrectly on the free list", 69, 0);
   std::string message;
-  if (!VerifySlots(frame, message, false)) {
+  if (!VerifySlots(page, message)) {
     DebugPrint(14) << "VERIFY PAGE: #" << number << " " << message;
     return fault("failed to verify slot matrix", 70, 0);
   }

@@ -15,10 +15,9 @@ struct HLinkMaps {
   std::array<BitList, 17> previous;
 };
 
-// Each check ends at the first fault, names it and answers false. They change nothing; only a free-space
-// field that is wrong is set right by VerifySlots when it is told to repair. The caller holds the file's
+// Each check ends at the first fault, names it and answers false. They change nothing. The caller holds the file's
 // storage lock.
-bool VerifySlots(HFrame& frame, std::string& message, bool repair);
+bool VerifySlots(HPage const& page, std::string& message);
 bool VerifyLinks(HFrame& frame, HLinkMaps* maps);
 // Whether an index page's entries fit the pages that they name, which are collected.
 bool VerifyIndexPages(HFrame& frame, BitList* referenced);

@@ -83,6 +83,8 @@ void HPosChange::RemoveFirstEnd(HFrame* second, HBAbstractKey const& list) {
   end.Append(kEndOfList);
   HFrame* frame = removeOneOfTwo(second) ? nullptr : DescendTo(0, HSubKeys(end));
   if (!frame || removeOneOfTwo(frame)) return mCache.UnpinPage(2, frame);
+  // It may have been set right when it was read, and the file has to have it like that.
+  HPageChange(*frame).LinkNext(frame->GetPage().GetNextPage());
   HBKey<255> key;
   frame->GetPage().GetFirstKey(key);
   std::uint32_t const previous = key == end ? frame->GetPage().GetPreviousPage() : 0;

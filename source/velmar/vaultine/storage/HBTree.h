@@ -11,6 +11,7 @@ class HBAbstractKey;
 class HBFile;
 class HBPosition;
 class HFrame;
+class HPage;
 struct HRecoverStats;
 struct HVerifyStats;
 
@@ -38,6 +39,7 @@ public:
   virtual void CreateInitialPages(HBFile& file) = 0;
   virtual Error VerifyFilePages(HBFile& file, HVerifyStats* stats) = 0;
   virtual Error RecoverFile(HBFile& source, HBFile& destination, HBFile& temporary, HRecoverStats& stats) = 0;
+  virtual bool MendPage(HPage& page) = 0;  // one that can't be read; false when it is lost
   virtual bool VerifySlots(HFrame& frame) = 0;
   // Who has the file meanwhile lets nobody be asked whether to go on: the application could wait for a thread that wants it, too.
   virtual Error RemoveFreeBlocks(HBPosition& root, bool hasFile) = 0;

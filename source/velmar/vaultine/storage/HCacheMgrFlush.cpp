@@ -15,6 +15,7 @@
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/storage/HPageChange.h"
@@ -57,7 +58,7 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   image.HeaderFromDisk();
   if (image.GetModificationCount() == 0) image.SetModificationCount(1);
   if (image.IsFree() && !tolerant && !(mode & kPinNoFreeCheck)) return fail(824, "unexpected free page");
-  if (!(mode & kPinRawRead) && !image.FromDiskFmt(mode & kPinTolerant))
+  if (!(mode & kPinRawRead) && !image.FromDiskFmt(mode & kPinTolerant) && !HBTree::Get().MendPage(image))
     return fail(824, "invalid slot table");
   return 0;
 }

@@ -94,7 +94,12 @@ bool HPage::FromDiskFmt(bool repair) {
   }
   mFreeSpace -= used;
   mEnd = static_cast<std::uint32_t>(used);
-  if (ParseNodes(mEnd, repair)) return true;
+  // What comes behind a list that ends twice counts as neighbours of the node above.
+  auto const isInOrder = [this] {
+    return std::is_sorted(mSlots, mSlots + CountOf(1),
+                          [](HSlot const& a, HSlot const& b) { return a.keyStart < b.keyStart; });
+  };
+  if (ParseNodes(mEnd, repair) && (repair || isInOrder())) return true;
   ClearNodes();
   return false;
 }

@@ -313,6 +313,7 @@ public:
   }
 
   unsigned char* GetImage() noexcept { return mImage; }
+  unsigned char const* GetImage() const noexcept { return mImage; }
 
   // A flush takes a page as it is at one moment, and converts it later. Until then the page is marked, and
   // whoever changes it copies it first: each member that changes something begins with BeforeChange.

@@ -112,10 +112,6 @@ public:
     mPage.MarkFree();
     Mark();
   }
-  void CorrectFreeSpace(std::int32_t bytes) {
-    mPage.SetFreeSpace(bytes);
-    Mark();
-  }
   [[nodiscard]] bool CopyNodes(HPage const& source) { return MarkIf(mPage.CopyNodes(source)); }
   void AppendPage(HPage const& next) {
     AssertUnit();
