@@ -1004,6 +1004,24 @@ TEST_F(ForgingGuestTest, KeepsContainersNowhereButBesideTheFile) {
   EXPECT_EQ(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), kErrorBadBaseFolder);
 }
 
+// While the host has the file for his edit, it must not wait for a list that it hasn't taken before.
+TEST_F(ForgingGuestTest, DeletesNoTableWithoutAName) {
+  ASSERT_EQ(eve.CloseFileUser(remote), 0);
+  DBSession administrators(DBAuthenticationInfo(u"Admin", u""));
+  ASSERT_EQ(administrators.OpenFileUser(remote, path), 0);
+  for (HBKey<2> const& name : {KNull, KUnknown, HBKey<2>(0x85)}) {
+    HBTempPosition root;
+    DBProgramPosition program;
+    HBPosition instruction;
+    HBSerialKey<5> number;
+    program.SetRootPosition(root, KIndex);
+    program.CreateNextInstruction(DBQueryProgram::kDeleteTableOp, instruction, number);
+    if (!name.IsEmpty()) instruction.Put(KSrc, name);
+    instruction.PutSwapped(KFileId, remote->GetHost()->GetFileId());
+    EXPECT_NE(DBRemoteQueryProgram(*remote).Call(program.GetRoot()), 0) << name.KeyToText().ToUTF8();
+  }
+}
+
 // A program that begins as a question, and writes the edit itself.
 TEST_F(ForgingGuestTest, WritesNoInstructionsWithOthers) {
   AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});

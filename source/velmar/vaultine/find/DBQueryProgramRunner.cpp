@@ -177,7 +177,7 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
                                           std::uint32_t transactionId) {
   if (!mFileUser.GetMainFile()) return -1;
   DBError error;
-  if (!IsBaseTableKey(table)) {
+  if (!mFileUser.GetTableCatalog().ValidateMemberKey(table) || table == KUnknown) {
     error = kErrorNotAvailable;
   } else if (!mFileUser.HasGlobalAccess()) {
     error = kErrorAccessDenied;
