@@ -14,6 +14,7 @@
 #include "Desk.h"
 #include "NetHostSession.h"
 #include "OpenSSL.h"
+#include "RCFileList.h"
 #include "SharedShop.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/RCOpen.h"
@@ -448,7 +449,7 @@ TEST_F(ProvenShop, WhoHadAnEncryptedConnectionComesBackToNoOther) {
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(DBPermittedListManager::GetKey(address)));
 }
 
-// Also who opens another file there, or the same one anew.
+// Also who opens another file there, or the same one anew, or only logs in.
 TEST_F(ProvenShop, NobodyOpensFilesPlainlyWhereTheHostWasEncrypted) {
   CarelessSession hers(DBAuthenticationInfo(u"Ann", u"rose")), his(DBAuthenticationInfo(u"Ann", u"rose"));
   std::shared_ptr<DBFileUser> remote;
@@ -457,7 +458,18 @@ TEST_F(ProvenShop, NobodyOpensFilesPlainlyWhereTheHostWasEncrypted) {
   LoseCertificate();
   unistring const host = DBPermittedListManager::GetKey(address);
   std::string const question = "20633 " + host.ToUTF8() + "\n";
+  RCConnectionPtr connection;
+  RCFileListResults list;
+  list.address = address;
+  EXPECT_EQ(his.GetRemoteFileList(list), 0) << "that tells nobody a password";
+  list.credentials = {u"Ann", u"rose"};
+  list.permittedError = kErrorNotEncrypted;
+  EXPECT_EQ(his.GetRemoteFileList(list), 0) << "he has accepted it for this list alone";
+  list.permittedError = 0;
   for (CarelessSession* const user : {&hers, &his}) {
+    EXPECT_EQ(user->ConnectToServer(address, list.credentials, connection), kErrorNotEncrypted);
+    EXPECT_EQ(user->GetRemoteFileList(list), kErrorNotEncrypted);
+    EXPECT_EQ(user->asked, "");
     EXPECT_NE(user->OpenFileUser(other, path), 0);
     EXPECT_EQ(user->asked, question);
   }

@@ -134,7 +134,8 @@ public:
 
   // What a host shares, and a connection to it; see RCFileList.h. Who has no token for a host of the cloud is asked to sign in.
   // The second form tells on the thread that processes the session's functions that it is done, unless the session has gone, or
-  // nobody has signed in.
+  // nobody has signed in. No password goes to a host without encryption where the process had an encrypted connection last: 20633, until
+  // somebody accepts that there is none, as who opens a file there is asked.
   DBError GetRemoteFileList(RCFileListResults& results);
   void AsyncGetRemoteFileList(std::shared_ptr<RCFileListResults> const& results,
                               std::function<void()> completion);

@@ -54,32 +54,40 @@ private:
 
 void ExpectEncryption(RCNetAddress const& host) { EncryptedHosts::Note(host, true); }
 
+DBError BindForLogin(RCNetAddress const& address, RCConnectionPtr& connection, Task& task,
+                     QNCertVerifyCallBackInfo* certificateCheck, bool mayBePlain) {
+  bool const isAccepted =
+      DBSession::CheckPermittedListForHost(DBPermittedListManager::GetKey(address), kErrorNotEncrypted);
+  DBError const error =
+      RCNetworkStack::Get().BindRemoteConnection(address, connection, task, certificateCheck,
+                                                 isAccepted || (mayBePlain && !EncryptedHosts::Has(address)));
+  if (connection && connection->IsEncrypted()) ExpectEncryption(address);
+  return error;
+}
+
 DBError BindToHost(DBSession& session, RCNetAddress const& address,
                    QNCertVerifyCallBackInfo* certificateCheck, bool wasEncrypted,
                    RCConnectionPtr& connection) {
-  RCNetworkStack& network = RCNetworkStack::Get();
-  unistring const host = DBPermittedListManager::GetKey(address);
   ConnectingTask task(kBindingToHost, {});
-  auto const bind = [&](bool mayBePlain) {
-    DBError const error =
-        network.BindRemoteConnection(address, connection, task, certificateCheck, mayBePlain);
+  bool const mayBePlain = !wasEncrypted && !session.ShouldCheckPermittedList();
+  // Only here somebody was asked for more than one login: a host that he accepts without encryption is a plain one from then on.
+  auto const bind = [&] {
+    DBError const error = BindForLogin(address, connection, task, certificateCheck, mayBePlain);
     if (connection) EncryptedHosts::Note(address, connection->IsEncrypted());
     return error;
   };
-  bool const mustBeEncrypted =
-      wasEncrypted || EncryptedHosts::Has(address) || session.ShouldCheckPermittedList();
-  bool const mayBePlain = !mustBeEncrypted || DBSession::CheckPermittedListForHost(host, kErrorNotEncrypted);
-  DBError const error = bind(mayBePlain);
+  DBError const error = bind();
   if (!IsAboutCertificate(error.GetCode())) return error;
   auto const* const detail = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
   bool remembers = false;
-  if (session.IsHostPermitted(error, host, detail ? detail->GetCertificate() : Certificate(), remembers) !=
-      DBSession::kPermitHost)
+  if (session.IsHostPermitted(error, DBPermittedListManager::GetKey(address),
+                              detail ? detail->GetCertificate() : Certificate(),
+                              remembers) != DBSession::kPermitHost)
     return error;
   auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode());
   if (remembers) permission->Keep();
   // Whoever accepts a certificate hasn't accepted that there is none.
-  DBError const second = bind(mayBePlain || error == kErrorNotEncrypted);
+  DBError const second = bind();
   if (connection) connection->KeepWhileConnected(permission);
   return second;
 }

@@ -9,6 +9,7 @@
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/remote/HostBinding.h"
 #include "vaultine/remote/RCConnectToServer.h"
 #include "vaultine/remote/RCGetFileList.h"
 
@@ -29,8 +30,10 @@ DBError AskForFileList(RCFileListResults& results) {
   DBError error;
   {
     DBPermittedListManager::Permission const permission(results.address, results.permittedError);
-    error = RCNetworkStack::Get().BindRemoteConnection(results.address, connection, task, nullptr,
-                                                       results.plainAllowed);
+    bool const isLogin = results.credentials.GetType() >= DBAuthenticationInfo::kNameAndPassword;
+    error = isLogin ? BindForLogin(results.address, connection, task, nullptr, results.plainAllowed)
+                    : RCNetworkStack::Get().BindRemoteConnection(results.address, connection, task, nullptr,
+                                                                 results.plainAllowed);
   }
   if (error != 0) return error;
   results.connectionType = connection->GetConnectionType();
@@ -114,8 +117,7 @@ DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthentication
   {
     auto const permission = std::make_shared<DBPermittedListManager::Permission>(
         address, permitsAnyCertificate ? kErrorNoTLS : 0);
-    error = RCNetworkStack::Get().BindRemoteConnection(address, bound, task, nullptr,
-                                                       !ShouldCheckPermittedList());
+    error = BindForLogin(address, bound, task, nullptr, !ShouldCheckPermittedList());
     if (bound && permitsAnyCertificate) bound->KeepWhileConnected(permission);
   }
   if (error == 0) error = RCConnectToServer(*this, bound.get()).Call(credentials, mName, u"qnapp");
