@@ -22,7 +22,7 @@
 #include "DBIndexSet.h"
 #include "DBIndexTree.h"
 #include "DBTaskKind.h"
-#include "DBValueList.h"
+#include "DBValueListIter.h"
 #include "EndingTask.h"
 #include "HBAMBenchmark.h"
 #include "HBLogFile.h"
@@ -186,12 +186,18 @@ TEST_F(DBFileCopyTest, ClonesHaveDefinitionsAlone) {
 TEST_F(DBFileCopyTest, ClonesEnterAndAllowTheSameInAnotherLanguage) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
   ASSERT_EQ(session.CreateFileUser(file, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
+  HBSerialKey<5> offered;  // where no field is checked by it
   {
     DBValueList rates(file->GetValueListCatalog(), KUnknown);
     ASSERT_EQ(rates.Create(), 0);
     ASSERT_EQ(rates.SetName(u"Rates"), 0);
     rates.SetCustomListData(Text(u"0,07\r0,19"));
     ASSERT_EQ(rates.Commit(), 0);
+    DBValueList copy(file->GetValueListCatalog(), KUnknown);
+    ASSERT_EQ(copy.Duplicate(rates), 0);
+    ASSERT_EQ(copy.SetName(u"Offered"), 0);
+    ASSERT_EQ(copy.Commit(), 0);
+    offered = HBSerialKey<5>(copy.GetKey());
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     orders = AddTable(schema, u"Orders");
@@ -223,6 +229,10 @@ TEST_F(DBFileCopyTest, ClonesEnterAndAllowTheSameInAnotherLanguage) {
     EXPECT_EQ(Put(cursor, transaction, u"Tax", FixPt(u"0.07", exact).AsUnistring(here)), 0);
     EXPECT_EQ(Put(cursor, transaction, u"Share", u"1"), 0);
     EXPECT_EQ(Put(cursor, transaction, u"Share", u"2"), kErrorOutsideLimits);
+    DBData rate;
+    ASSERT_TRUE(
+        DBValueListIterPtr(DBValueList(*file, offered), cursor, kDataNumber, here)->GetNextPrimary(rate));
+    EXPECT_EQ(rate.GetAsText().View(), FixPt(u"0.07", exact).AsUnistring(here));
     transaction.Abort();
   }
 }

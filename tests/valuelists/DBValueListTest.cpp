@@ -22,6 +22,7 @@
 #include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/valuelists/CopiedValues.h"
 
 namespace Velmar {
 namespace {
@@ -822,6 +823,14 @@ TEST_F(DBValueListTest, SortsRecords) {
 TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   HBSerialKey<5> const seen = MakeTyped(u"Seen", u"1");
   HBSerialKey<5> const hidden = MakeTyped(u"Hidden", u"1");
+  {  // as if it were copied; it is no more when others are typed
+    DBValueList list(*file, seen);
+    ASSERT_EQ(list.Open(), 0);
+    HBPosition data;
+    ASSERT_TRUE(list.GetDataPos(data));
+    CopiedValues::Note(data, Locale::kGerman);
+    ASSERT_EQ(list.Commit(), 0);
+  }
   AddFields({{u"Size", kDataText, 0, DBField::kMemberOfValueList}});
   Check(u"Size", hidden);
   DBPrivileges set(*file, KUnknown);
@@ -857,6 +866,51 @@ TEST_F(DBValueListTest, HidesWhatAUserMayNotSee) {
   ASSERT_EQ(cursor.Create(transaction), 0);
   EXPECT_EQ(Put(cursor, transaction, u"Size", u"1"), 0);
   EXPECT_EQ(Put(cursor, transaction, u"Size", u"2"), 506);
+}
+
+// Also beside others that are typed there, and after a second copy.
+TEST_F(DBValueListTest, CopiedValuesMeanInAnotherLanguageWhatTheyMeantInTheirs) {
+  std::shared_ptr<DBFileUser> german;
+  ASSERT_EQ(session.CreateFileUser(german, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
+  auto const copy = [](DBValueList const& source, DBFileUser& to, char16_t const* name,
+                       unistring const& more) {
+    DBValueList list(to, KUnknown);
+    EXPECT_EQ(list.Duplicate(source), 0);
+    EXPECT_EQ(list.SetName(name), 0);
+    Text values;
+    EXPECT_TRUE(list.GetCustomListData(values));
+    list.SetCustomListData(Text(values.AsUnistring() + more));
+    EXPECT_EQ(list.Commit(), 0);
+    return HBSerialKey<5>(list.GetKey());
+  };
+  auto const read = [&](DBFileUser& user, HBSerialKey<5> const& list, DBDataType type) {
+    return Read({DBValueList(user, list), DBRecordCursor(*file, orders), type, user.GetLocale()});
+  };
+  DBValueList original(*german, KUnknown);
+  ASSERT_EQ(original.Create(), 0);
+  ASSERT_EQ(original.SetName(u"Werte"), 0);
+  original.SetCustomListData(Text(u"1,5"));
+  ASSERT_EQ(original.Commit(), 0);
+  HBSerialKey<5> const numbers = copy(original, *file, u"Numbers", u"\r2.5");
+  EXPECT_EQ(read(*file, numbers, kDataNumber), (Texts{"1.5", "2.5"}));
+  EXPECT_EQ(read(*file, numbers, kDataText), (Texts{"1,5", "2.5"}));
+  HBSerialKey<5> const back = copy(DBValueList(*file, numbers), *german, u"Zahlen", u"\r3,5");
+  EXPECT_EQ(read(*german, back, kDataNumber), (Texts{"1,5", "2,5", "3,5"}));
+
+  ASSERT_EQ(original.Open(), 0);
+  original.SetCustomListData(Text(u"07.05.2024"));
+  ASSERT_EQ(original.Commit(), 0);
+  EXPECT_EQ(read(*file, copy(original, *file, u"Days", u"\r6/8/2024"), kDataDate),
+            (Texts{"5/7/2024", "6/8/2024"}));
+
+  // Whoever types one of them anew means it as all here do.
+  DBValueList changed(*file, numbers);
+  for (char16_t const* const values : {u"2.5", u"2.5\r1,5"}) {
+    ASSERT_EQ(changed.Open(), 0);
+    changed.SetCustomListData(Text(unistring(values)));
+    ASSERT_EQ(changed.Commit(), 0);
+  }
+  EXPECT_EQ(read(*file, numbers, kDataNumber), (Texts{"2.5", "1,5"}));
 }
 
 TEST_F(DBValueListTest, ShowsWhatStandsBesideAHiddenField) {

@@ -83,7 +83,8 @@ public:
   }
   void SetExternal(HBSerialKey<7> const& file, HBSerialKey<7> const& list);
 
-  // The typed values, a line for each, which ends with u'\r' as in all texts. False when there are none.
+  // The typed values, a line for each, which ends with u'\r' as in all texts. False when there are none. Those that a copy has brought from a
+  // file of another language stand as they were typed there, and iterators read them so.
   bool GetCustomListData(Text& values) const;
   void SetCustomListData(Text const& values);
 

@@ -7,6 +7,7 @@
 #include "DBKeys.h"
 #include "HBStreams.h"
 #include "support/TextIterator.h"
+#include "vaultine/valuelists/CopiedValues.h"
 
 namespace Velmar {
 namespace {
@@ -18,7 +19,7 @@ HBKey<5> GetPath(HBAbstractKey const& key) {
 }
 constexpr HBKey<2> kFormer(0xF5);
 
-// By which numbers and dates are checked, with the type of these. Nobody knows what other lists mean.
+// By which numbers and dates are checked, with the type of these.
 using ValueLists = std::map<HBKey<5>, DBDataType>;
 
 void TranslateFields(HBPosition const& table, Locale const& from, Locale const& to, ValueLists& lists) {
@@ -41,23 +42,20 @@ void TranslateFields(HBPosition const& table, Locale const& from, Locale const& 
   }
 }
 
-void TranslateValues(HBPosition const& root, HBKey<5> const& list, Locale const& from, Locale const& to,
-                     DBDataType type) {
-  constexpr HBKey<2> kTypedValues(0x03);
-  HBKey<15> path;
-  path.Concat(KValueLists, KItems, list);
-  HBPosition place;
+void TranslateValues(HBPosition& list, Locale const& from, Locale const& to, DBDataType type) {
   Text text;
   DBData values(nullptr, &text, kDataText);
-  if (!place.GetAnchor(root, path) || values.ReadText(place, kTypedValues, DBData::kAllParts) != 0) return;
+  if (values.ReadText(list, KTypedValues, DBData::kAllParts) != 0) return;
+  CopiedValues const copied(list);
   unistring const typed = text.AsUnistring();
   TextIterator line(typed, from);
   for (line.GetEnd(); line.GetPrevValue();) {
     Text value(line.GetValue());
-    DBData::TranslateToLocale(value, from, to, type);
+    DBData::TranslateToLocale(value, copied.GetLanguage(line.GetValue(), from), to, type);
     text.Replace(line.GetValueBegin(), line.GetValueEnd() - line.GetValueBegin(), value.View());
   }
-  values.WriteText(place, kTypedValues);
+  values.WriteText(list, KTypedValues);
+  list.Delete(KCopiedValues);
 }
 
 }  // namespace
@@ -83,7 +81,19 @@ void CloneLanguage::Set(HBFile& clone, Locale const& language) {
     HBPosition table;
     if (IsBaseTableKey(key) && table.GetAnchor(root, key)) TranslateFields(table, former, language, lists);
   }
-  for (auto const& [list, type] : lists) TranslateValues(root, list, former, language, type);
+  HBKey<5> path;
+  path.Concat(KValueLists, KItems);
+  HBPosition all;
+  bool const isOther = !former.Equivalent(language) && all.GetAnchor(root, path);
+  for (HBKey<255> key; isOther && all.GetNext(key) != HBPosition::kNoNode;) {
+    HBPosition list;
+    if (!list.GetAnchor(all, key)) continue;
+    if (auto const checking = lists.find(HBKey<5>(key)); checking != lists.end()) {
+      TranslateValues(list, former, language, checking->second);
+    } else {
+      CopiedValues::Note(list, former);
+    }
+  }
   root.Delete(GetPath(kFormer));
 }
 

@@ -7,6 +7,7 @@
 #include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "vaultine/catalog/MemberChange.h"
+#include "vaultine/valuelists/CopiedValues.h"
 #include "vaultine/valuelists/ListRights.h"
 
 namespace Velmar {
@@ -15,16 +16,11 @@ namespace Velmar {
 //   02  definition: type 1 · options 2 · first field · second field · key of the start table · key of the file
 //       reference · key of the list there · separator · sort order, unless it is empty
 //   03  typed values, one text
+//   04  for each file of another language from which it was copied: its formats, and the typed values of then
 //   10  name
 // Keys begin with the byte of their length, and 02 01 00 stands for none. A list of typed values without any
 // of this begins with 00 00 00. The catalog's data keep the lists by kind and name:
 //   06 / 00 type N   N is the collation key of the name in English
-
-namespace {
-
-constexpr HBKey<2> KTypedValues(0x03);
-
-}  // namespace
 
 DBValueList::DBValueList(DBValueListCatalog& catalog, HBAbstractKey const& key)
     : DBCatalogMember(catalog, key) {}
@@ -55,7 +51,11 @@ DBError DBValueList::Create(HBAbstractKey const* key) {
 DBError DBValueList::Duplicate(DBCatalogMember const& source) {
   // Whoever copies a list that is hidden from him would see it.
   if (GetLevel(static_cast<DBValueList const&>(source)) == DBAccessLevel::kNone) return kErrorAccessDenied;
-  return DBCatalogMember::Duplicate(source);
+  if (DBError const error = DBCatalogMember::Duplicate(source); error != 0) return error;
+  Locale const from = source.GetFileUser().GetLocale();
+  HBPosition position;
+  if (!from.Equivalent(GetFileUser().GetLocale()) && BeginWrite(position)) CopiedValues::Note(position, from);
+  return 0;
 }
 
 DBError DBValueList::Open(bool ignoreCheckOut) {
@@ -152,6 +152,7 @@ bool DBValueList::GetCustomListData(Text& values) const {
 void DBValueList::SetCustomListData(Text const& values) {
   HBPosition position;
   if (!BeginWrite(position)) return;
+  CopiedValues::KeepOnly(position, values);
   if (values.IsEmpty()) {
     position.Delete(KTypedValues);
     return;
@@ -259,8 +260,9 @@ DBError DBValueListCatalog::MayStore(DBCatalogMember const* member, bool deletin
     bool const mayDefine = list.IsNew() ? GetFileUser().HasAccess(DBPrivileges::kCreateValueLists)
                                         : level == DBAccessLevel::kReadWrite;
     isAllowed = mayDefine ? deleting || GetFileUser().HasGlobalAccess() ||
-                                changesOnly({KTypedValues, KName}) || SeesAllValues(list)
-                          : level == DBAccessLevel::kReadOnly && !deleting && changesOnly({KTypedValues});
+                                changesOnly({KTypedValues, KCopiedValues, KName}) || SeesAllValues(list)
+                          : level == DBAccessLevel::kReadOnly && !deleting &&
+                                changesOnly({KTypedValues, KCopiedValues});
   }
   return isAllowed ? 0 : kErrorAccessDenied;
 }

@@ -8,6 +8,7 @@
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "support/Collation.h"
+#include "vaultine/valuelists/CopiedValues.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 
 namespace Velmar {
@@ -180,9 +181,14 @@ void DBValueListIter::SetupCustomList(DBValueList const& list) {
     mStatus = list.GetFileUser().WhyClosed();
     return;
   }
+  HBPosition position;
+  list.GetDataPos(position);
+  CopiedValues const copied(position);
   DBValueListData::Value value;
   for (TextIterator line(text.View(), locale); line.GetNextValue();) {
-    value.primary = line.GetValueView();
+    Text typed(line.GetValue());
+    DBData::TranslateToLocale(typed, copied.GetLanguage(typed.AsUnistring(), locale), locale, mType);
+    value.primary = typed.View();
     data->Append(value);
   }
   data->Finish();
