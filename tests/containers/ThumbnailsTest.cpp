@@ -157,6 +157,25 @@ TEST_F(ThumbnailsTest, AreMadeOnce) {
   EXPECT_EQ(CountCached(), 0u);  // it lies in memory
 }
 
+// Somebody can make two pictures with one digest.
+TEST_F(ThumbnailsTest, ShowTheirOwnPictureAlsoWhenAnotherHasItsDigest) {
+  CRC digest;
+  ASSERT_EQ(Store(u"Inside", Draw(400, 300), "a.jpg").GetCRC(digest), 0);
+  HBSerialKey<5> const forged = Store(u"Inside", Draw(300, 400), "a.jpg").GetKey();
+  HBPosition(file->GetMainFile(), LibraryEntry::GetPath(orders, forged))
+      .Put(KCount, digest.GetBytes(), CRC::kSize);
+  std::string shown;
+  for (DBRecordCursor cursor(*file, orders); cursor.GetNext();) {
+    DBData value;
+    ASSERT_EQ(GetValue(cursor, u"Inside", value), 0);
+    CoordSize size{100, 100};
+    DiskCache::Item item;
+    ASSERT_EQ(value.GetBinaryData().GetExactThumbnail(size, false, item), 0);
+    shown += Show(Image2D::LoadImage(item->GetData(), QuadChar::kType_JPEG)->GetDimensions()) + " ";
+  }
+  EXPECT_EQ(shown, "100x75 75x100 ");
+}
+
 // Whoever comes while it is being made waits for it.
 using ThumbnailsThreadsTest = ThumbnailsTest;
 TEST_F(ThumbnailsThreadsTest, AreMadeOnceForAll) {

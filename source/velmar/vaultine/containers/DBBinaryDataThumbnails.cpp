@@ -164,7 +164,8 @@ bool DBBinaryData::ThumbnailCanBeUsed(CoordSize const& wanted, bool suitable) {
 
 // --- Names in the cache ------------------------------------------------------------------------------------
 
-// By the content, and by the key of what is encrypted: ab\cd\01234567\89ABCDEF\01234567\89AB\.
+// By the content, by the key of what is encrypted, and by the place in the database: ab\cd\01234567\89ABCDEF\01234567\89AB\. Somebody can
+// make two pictures with one digest, but has them in two places.
 unistring DBBinaryData::GenerateRelativeThumbnailPath(bool web) {
   constexpr std::size_t kEnds[] = {2, 4, 12, 20, 28, 32};
   CRC crc;
@@ -172,6 +173,8 @@ unistring DBBinaryData::GenerateRelativeThumbnailPath(bool web) {
   CRCContext context;
   context.Update(crc.GetBytes(), CRC::kSize);
   if (std::string key; GetEncryptionKey(key) == 0) context.Update(key.data(), key.size());
+  for (HBAbstractKey const* const key : {&mTable, &mKey})
+    context.Update(key->GetKeyString(), key->Length() + 1u);
   unistring const digits = context.Get().ConvertToBase16String();
   unistring path;
   std::size_t begin = 0;
