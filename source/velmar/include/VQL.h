@@ -16,6 +16,8 @@
 // lengths) binds statements only when it has DBField::kStrictType. A table that the login may not see is an error, "<No Access>"; columns
 // that it may not see are empty. Parameters without a name (?) are counted clause by clause: those in FROM, such as in the condition of a
 // join, come before those of the select list.
+// A statement has all its tables as they are at one moment, but not what formula fields read from other ones, such as a sum of related
+// records: where that must agree with stored values while others work, join these tables.
 namespace VQL {
 
 // The rows of a result, or after an error one row with one text: "ERROR: " and why. In another open file of
