@@ -87,7 +87,8 @@ public:
   std::uint32_t GetCreateStamp() const noexcept { return mCreateStamp; }  // older ones have lower numbers
   // An error of the disk closes the file too, or the temporary one: then lists of records that lie there read as empty. The catalogs
   // of a closed file may know no names any more: before a table or a field is taken for missing (106, 102), this is to be asked, and
-  // WhyClosed tells whether the host was lost, for DBSession::ReconnectFile.
+  // WhyClosed tells whether the host was lost, for DBSession::ReconnectFile. That also helps a guest whose own disk was full (809), once there
+  // is room again.
   bool IsOpen() const noexcept { return HasFile() && !HasLostTempFile(); }
   // Enough to commit what was entered.
   bool HasFile() const noexcept { return mIsOpen && mFile && mFile->IsOpen(); }
