@@ -31,8 +31,9 @@ struct VELMAR_EXPORT TaskData {
 
 // Who watches over the long operations of a thread: shows their progress, or stops them. The operations call the virtual functions on
 // their own thread; the others may be called from any. A thread has its handler by Thread::CurrentThread()->SetTaskHandler(&handler), and
-// asks it until it gets another one, or null: before the handler goes. What they throw ends here. They must not wait for threads that use
-// the same files: these may wait for a lock that the operation has.
+// asks it until it gets another one, or null: before the handler goes. That is never while it is asked or told: what is still under way for
+// it comes back to it, and so a window that closes at its Stop button goes once the operation has ended. What they throw ends here. They must
+// not wait for threads that use the same files: these may wait for a lock that the operation has.
 class VELMAR_EXPORT TaskHandler {
 public:
   static constexpr std::uint32_t kUpdateInterval = 50;  // milliseconds; no polling wait is longer
