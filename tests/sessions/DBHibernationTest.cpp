@@ -505,6 +505,33 @@ TEST_F(DBHibernationTest, AnApplicationThatThrowsCanRestoreAgain) {
   EXPECT_TRUE(GetOnlyFile(after));
 }
 
+// For want of memory, too.
+TEST_F(DBHibernationTest, ASavingThatBreaksOffCanBeginAnew) {
+  struct Throwing : AskingSession {
+    using AskingSession::AskingSession;
+    void SaveSensitiveInfoForHibernation(HBFile&) override {
+      if (std::exchange(throws, false)) throw std::bad_alloc();
+    }
+    bool throws = true;
+  };
+  for (bool const isFirst : {true, false}) {
+    {
+      Throwing before(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+      before.throws = isFirst;
+      ASSERT_TRUE(isFirst || before.SaveForHibernation() == 0);
+      before.throws = true;
+      EXPECT_THROW(static_cast<void>(before.SaveForHibernation()), std::bad_alloc);
+      EXPECT_EQ(DBSession::HasHibernationState(), !isFirst) << "the last one stays";
+      ASSERT_TRUE(!isFirst || before.SaveForHibernation() == 0);
+      file.reset();
+    }
+    AskingSession after;
+    EXPECT_EQ(after.RestoreFromHibernation(), 0);
+    EXPECT_TRUE(GetOnlyFile(after));
+  }
+}
+
 // An application may find that it has no window of them any more.
 TEST_F(DBHibernationTest, FilesThatItsApplicationClosesTakeNothingOfTheOthersAlong) {
   {

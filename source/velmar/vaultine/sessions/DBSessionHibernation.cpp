@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "DBFileReference.h"
 #include "DBHost.h"
@@ -15,6 +16,7 @@
 #include "support/Digits.h"
 #include "support/Encoding.h"
 #include "support/KeyStorage.h"
+#include "support/MemoryReserve.h"
 #include "support/Random.h"
 #include "support/WholeFile.h"
 #include "vaultine/files/HibernationPath.h"
@@ -384,14 +386,14 @@ static Error CreateOpen(File& state) {
 
 DBError DBSession::CreateHibernationFile() {
   if (!mHibernation) mHibernation = std::make_unique<Hibernation>();
-  std::unique_ptr<File>& file = mHibernation->written;
-  file = std::make_unique<File>(GetStatePath());
+  mHibernation->written.reset();
+  auto file = std::make_unique<File>(GetStatePath());
   // Who restores the last one deletes all that is saved when he has it.
   Error error = file->Open(File::kPermissionReadWrite);
   mHibernation->isOfLast = error == 0;
   if (error == 0 && IsAwaited()) error = kErrorInUse;
   if (error == kErrorDoesNotExist) error = CreateOpen(*file);
-  if (error != 0) file.reset();
+  if (error == 0) mHibernation->written = std::move(file);
   return DBError(error);
 }
 
@@ -409,6 +411,7 @@ Error DBSession::Hibernation::Write(unistring const& lines) {
   std::string bytes;
   std::uint32_t count = 0;
   if (!unistring(u"\xFEFF" + lines).ConvertToStdString(bytes, Unicode::kUTF16)) return kErrorReadWrite;
+  MemoryReserve const reserve;  // it can't break off when this one has taken the place of the last
   Error error = CreateOpen(*next);
   if (error == 0) error = next->Write(bytes.data(), static_cast<std::uint32_t>(bytes.size()), 0, count);
   if (error == 0) error = next->Flush(false);
@@ -478,6 +481,35 @@ bool IsOpenAsAnother(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBF
 
 }  // namespace
 
+// What has not come to its end leaves nothing, also for want of memory or when the application throws. The next saving would take its
+// state for one that the application finishes.
+class DBSession::Hibernation::Saving {
+public:
+  Saving(DBSession& session, bool isOwn) : mSession(session), mIsOwn(isOwn) {}
+  ~Saving() {
+    MemoryReserve const reserve;
+    try {
+      if (isWhole) {
+        DeleteSaved(*last);
+      } else if (last) {
+        DeleteSaved(FindSaved(), *last);  // before others may save something
+      }
+      if (mIsOwn) mSession.CloseHibernationFile(!isWhole);
+    } catch (...) {  // it goes no further
+      if (mIsOwn) mSession.mHibernation->written.reset();
+    }
+  }
+  Saving(Saving const&) = delete;
+  Saving& operator=(Saving const&) = delete;
+
+  std::optional<std::vector<UniversalPath>> last;  // what is saved already
+  bool isWhole = false;
+
+private:
+  DBSession& mSession;
+  bool const mIsOwn;
+};
+
 DBError DBSession::SaveForHibernation() {
   bool const isOwn = !WritingHibernationFile();
   // Whoever has lost his host or his disk, or was put out, has still entered something.
@@ -486,7 +518,8 @@ DBError DBSession::SaveForHibernation() {
     DBError const error = CreateHibernationFile();
     if (error != 0) return error == kErrorInUse && open.empty() ? DBError() : error;
   }
-  std::vector<UniversalPath> const last = FindSaved();
+  Hibernation::Saving saving(*this, isOwn);
+  saving.last = FindSaved();
   std::erase_if(open, [all = open](std::shared_ptr<DBFileUser> const& fileUser) {
     return !fileUser->GetPrivileges() || IsOpenAsAnother(*fileUser, all);
   });
@@ -505,13 +538,8 @@ DBError DBSession::SaveForHibernation() {
     if (!fileUser->IsRemote()) notStored.Set(DBError(stored));
   }
   if (error == 0) error = DBError(mHibernation->Write(lines));
-  if (error == 0) {
-    mHibernation->isSaved = true;
-    DeleteSaved(last);
-  } else {
-    DeleteSaved(FindSaved(), last);  // before others may save something
-  }
-  if (isOwn) CloseHibernationFile(error != 0);
+  saving.isWhole = error == 0;
+  if (saving.isWhole) mHibernation->isSaved = true;
   return error != 0 ? error : notStored;
 }
 

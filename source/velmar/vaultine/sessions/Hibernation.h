@@ -16,6 +16,7 @@ struct DBSession::Hibernation {
   bool isOfLast = false;          // that is still the former one, which stays until there is another
   bool isSaved = false;
   Error Write(unistring const& lines);
+  class Saving;
   class Attempt;  // while it restores
   Task* task = nullptr;
   std::int64_t minutesAway = 0;
