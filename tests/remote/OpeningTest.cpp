@@ -325,12 +325,23 @@ protected:
     listening = RCNetworkStack::kListensEncrypted;
   }
   ~EncryptedShop() override { certificates.Use(); }
+  // Another machine has its address, with a certificate of the same kind.
+  void ReplaceHost() {
+    TestCertificate const another{{.name = "localhost 127.0.0.2", .issuer = &certificates.authority}};
+    others = certificates.Write("others", another.certificate + another.key);
+    RCNetworkStack& network = RCNetworkStack::Get();
+    ASSERT_EQ(network.Uninitialize(), 0);
+    QNSSLContext::SetContext(strangers.c_str(), others.c_str(), "");
+    RCNetworkStack::SetListeningPort(address.GetPort());
+    ASSERT_EQ(network.Initialize(false), 0);
+  }
 
 private:
   TestCertificates const& certificates = TestCertificates::Get();
   // Nobody knows who has signed the host's.
   TestCertificate const stranger{{.name = "stranger", .isAuthority = true}};
   std::string const strangers = certificates.Write("strangers", stranger.certificate);
+  std::string others;
 };
 
 struct ProvenShop : SharedShop {
@@ -379,6 +390,28 @@ TEST_F(EncryptedShop, SomebodyMayAcceptTheCertificateOfAHost) {
   ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   EXPECT_EQ(hers.asked, question + question) << "it is known by now";
   EXPECT_TRUE(DBPermittedListManager::TheManager().DeleteKey(host));
+}
+
+// It would get her password. Former releases have noted the error alone.
+TEST_F(EncryptedShop, WhoHasAcceptedACertificateIsAskedAboutAnother) {
+  DBPermittedListManager& list = DBPermittedListManager::TheManager();
+  unistring const host = DBPermittedListManager::GetKey(address);
+  AskingSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::shared_ptr<DBFileUser> remote;
+  hers.answer = DBSession::kPermitHost;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  std::string const question = std::exchange(hers.asked, "");
+  ASSERT_NE(question, "");
+  remote.reset();
+  hers.CloseAllFileUsers();
+  ReplaceHost();
+  hers.answer = DBSession::kRefuseHost;
+  EXPECT_NE(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(hers.asked, question);
+  ASSERT_TRUE(list.SetValue(host, unistring::FromASCII(question.substr(0, question.find(' ')))));
+  EXPECT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_EQ(hers.asked, question);
+  EXPECT_TRUE(list.DeleteKey(host));
 }
 
 // The connection has several lines, each of which shows the certificate anew.

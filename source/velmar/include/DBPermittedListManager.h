@@ -8,12 +8,14 @@
 #include <utility>
 
 #include "RCNetAddress.h"
+#include "support/Certificate.h"
 #include "support/KeyStorage.h"
 
 namespace Velmar {
 
 // Hosts whose certificates somebody has accepted although something was wrong with them: by address and port the error that is
-// passed over. Only this user can read it, and all his processes share it. Any thread may use it.
+// passed over, and behind it the certificate's fingerprint. Without that, as former releases have written it, any certificate will do.
+// Only this user can read it, and all his processes share it. Any thread may use it.
 class VELMAR_EXPORT DBPermittedListManager {
 public:
   static DBPermittedListManager& TheManager();
@@ -32,14 +34,15 @@ public:
   public:
     Permission(RCNetAddress const& address, int error);
     ~Permission();
-    void Keep();  // in the list, for the next time, too
+    void Keep(Certificate const& shown = {});  // in the list, for the next time, too
     Permission(Permission const&) = delete;
     Permission& operator=(Permission const&) = delete;
 
   private:
     std::pair<unistring, int> const mPermitted;
   };
-  bool IsPermitted(unistring const& key, int error);  // by the list, or by a permission
+  // By the list, or by a permission. Without a certificate: whether it is for some.
+  bool IsPermitted(unistring const& key, int error, Certificate const& shown = {});
 
 private:
   DBPermittedListManager();

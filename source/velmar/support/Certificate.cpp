@@ -147,11 +147,16 @@ bool Certificate::GetSAN(int type, unistring& text) const {
   return !text.empty();
 }
 
-bool Certificate::isQN11DefaultCertificate() const {
+unistring Certificate::GetFingerprint() const {
   unsigned char digest[EVP_MAX_MD_SIZE];
   unsigned int size = 0;
-  if (!mCertificate || X509_digest(mCertificate.get(), EVP_sha256(), digest, &size) != 1) return false;
-  unistring const fingerprint = CRC::ConvertDataToBase16String(digest, size);
+  if (!mCertificate || X509_digest(mCertificate.get(), EVP_sha256(), digest, &size) != 1) return {};
+  return CRC::ConvertDataToBase16String(digest, size);
+}
+
+bool Certificate::isQN11DefaultCertificate() const {
+  unistring const fingerprint = GetFingerprint();
+  if (fingerprint.empty()) return false;
   std::lock_guard const lock(sRevokedMutex);
   return std::any_of(sDefaultFingerprints.begin(), sDefaultFingerprints.end(),
                      [&](unistring const& known) { return known.CaseInsensitiveEqual(fingerprint); });

@@ -38,13 +38,14 @@ public:
   static unistring GetSubjectName(int id);
   bool GetSubjectValue(int id, unistring& text) const;  // an empty text for a part that the certificate lacks
   bool GetSAN(int type, unistring& text) const;
+  unistring GetFingerprint() const;  // its SHA-256, in base 16; empty without a certificate
 
   // Whether it is one of those that older versions shipped to everybody, key included, and that prove
   // nothing.
   bool isQN11DefaultCertificate() const;
   bool isQN11Certificate() const { return isQN11DefaultCertificate(); }
   bool isQNDefaultCertificate() const { return isQN11DefaultCertificate(); }
-  // The SHA-256 fingerprints of these, in base 16. Set once, before connections are made.
+  // The fingerprints of these. Set once, before connections are made.
   static void SetDefaultFingerprints(std::vector<unistring> fingerprints);
 
 private:

@@ -57,13 +57,16 @@ unistring DBPermittedListManager::GetKey(RCNetAddress const& address) {
   return address.GetAddressString() + u":" + ToDigits(address.GetPort());
 }
 
-bool DBPermittedListManager::IsPermitted(unistring const& key, int error) {
+bool DBPermittedListManager::IsPermitted(unistring const& key, int error, Certificate const& shown) {
   {
     std::lock_guard const lock(mMutex);
     if (mPermissions.contains({key, error})) return true;
   }
   unistring accepted;
-  return GetValue(key, accepted) && accepted.StringToNum() == error;
+  if (!GetValue(key, accepted) || accepted.StringToNum() != error) return false;
+  std::size_t const fingerprint = accepted.find(u' ');
+  return fingerprint == unistring::npos || !shown.IsValid() ||
+         accepted.substr(fingerprint + 1) == shown.GetFingerprint();
 }
 
 DBPermittedListManager::Permission::Permission(RCNetAddress const& address, int error)
@@ -81,9 +84,10 @@ DBPermittedListManager::Permission::~Permission() {
   if (own != manager.mPermissions.end()) manager.mPermissions.erase(own);
 }
 
-void DBPermittedListManager::Permission::Keep() {
+void DBPermittedListManager::Permission::Keep(Certificate const& shown) {
   auto const& [key, error] = mPermitted;
-  if (error != 0) TheManager().SetValue(key, ToDigits(error));
+  unistring const fingerprint = shown.IsValid() ? u" " + shown.GetFingerprint() : unistring();
+  if (error != 0) TheManager().SetValue(key, ToDigits(error) + fingerprint);
 }
 
 }  // namespace Velmar

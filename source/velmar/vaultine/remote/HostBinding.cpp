@@ -79,13 +79,13 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
   DBError const error = bind();
   if (!IsAboutCertificate(error.GetCode())) return error;
   auto const* const detail = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
+  Certificate const shown = detail ? detail->GetCertificate() : Certificate();
   bool remembers = false;
-  if (session.IsHostPermitted(error, DBPermittedListManager::GetKey(address),
-                              detail ? detail->GetCertificate() : Certificate(),
-                              remembers) != DBSession::kPermitHost)
+  if (session.IsHostPermitted(error, DBPermittedListManager::GetKey(address), shown, remembers) !=
+      DBSession::kPermitHost)
     return error;
   auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode());
-  if (remembers) permission->Keep();
+  if (remembers) permission->Keep(shown);
   // Whoever accepts a certificate hasn't accepted that there is none.
   DBError const second = bind();
   if (connection) connection->KeepWhileConnected(permission);

@@ -132,8 +132,9 @@ bool DBSession::CheckPermittedListForHost(unistring const& host, int error) {
 }
 
 bool DBSession::CheckPermittedList(int error) {
-  return CheckPermittedListForHost(GetSSLThreadStorage(Thread::CurrentThread())->GetHostAddress(false),
-                                   error);
+  SSLThreadStorage const& connection = *GetSSLThreadStorage(Thread::CurrentThread());
+  return DBPermittedListManager::TheManager().IsPermitted(connection.GetHostAddress(false), error,
+                                                          connection.GetCertificate());
 }
 
 // Whose certificate is right again is asked about anew when something is wrong with the next one.
