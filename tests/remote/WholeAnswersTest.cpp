@@ -376,6 +376,35 @@ TEST_F(WholeAnswersTest, OrTheTemporaryFileIsLost) {
   }
 }
 
+// Nor does a record go without those that go with it, when the file is a guest's and lost amid the answers of his host.
+TEST_F(WholeAnswersTest, OrNothingIsDeleted) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  bool isLeft = true;
+  ASSERT_TRUE(relation.SetAtFirst(TableOf(*file, u"Customers"), TableOf(*file, u"Orders"), isLeft));
+  ASSERT_EQ(relation.Open(), 0);
+  relation.SetOption(DBRelation::kCascadeDeletes, isLeft, true);
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  bool isLost = true;
+  for (long moment = 1; isLost; moment += 100) {
+    BadNetwork way(address.GetPort());
+    DBSession hers;
+    std::shared_ptr<DBFileUser> const remote = OpenBy(way, hers);
+    ASSERT_TRUE(remote);
+    DBRecordCursor customer(*remote, TableOf(*remote, u"Customers"), HBSerialKey<9>(3));
+    ASSERT_TRUE(customer.RowExists());
+    way.then = [&] { remote->GetTempFile()->ForceClose(kErrorDiskFull); };
+    way.thenAt = way.bytes + moment;
+    DBTransaction changes;
+    isLost = customer.Delete(changes) != 0;
+    way.thenAt = 0;
+    EXPECT_EQ(changes.GetRowCount(), isLost ? 0 : 1 + kOrders / kCustomers) << moment;
+  }
+}
+
 // Many of them are stored for the next one who asks, in a file that may fail like any other.
 TEST_F(WholeAnswersTest, RelatedRecordsAreNotMissingWhenTheirListIsDamaged) {
   ASSERT_EQ(Query(*file, u"UPDATE Orders SET Customer = 'C3'"), "");

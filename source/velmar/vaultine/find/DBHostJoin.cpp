@@ -16,6 +16,7 @@
 #include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/records/DBRowReader.h"
 
 namespace Velmar {
 
@@ -141,7 +142,7 @@ struct HostQuestion {
     if (DBError const error = runner.Execute(nullptr); error != 0) return error;
     DBRidList found(program.GetRoot(), answer);
     result.AndRids(found, table.GetMasterRecList());
-    return 0;
+    return GetLoss(table);  // the answer lies in a temporary file, and the list may come from the host
   }
 
   DBQueryProgramRunner runner;

@@ -165,7 +165,7 @@ DBError DBJoin::FindOnce(DBAbstractRidList& result, DBAbstractRidList& rows, Tas
   bool const asksForRows = ShouldAskHost();
   if (asksForRows || ShouldAskForValues(rows)) {
     error = asksForRows ? FindWithHost(result, rows, task) : FindByValuesOfHost(result, rows);
-    if (!HostWork::CanBeDoneHere(error)) return error;
+    if (!HostWork::CanBeDoneHere(error)) return error != 0 ? error : FindLoss();
     result.Clear();
     error = 0;
   }
@@ -181,11 +181,13 @@ DBError DBJoin::FindOnce(DBAbstractRidList& result, DBAbstractRidList& rows, Tas
     result.AndRids(mFileUser.GetTableProxy(mStep.to).GetMasterRecList());
   }
   if (error == 0 && !mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
-  // What is lost on the way is missing in what was found.
-  for (HBSerialKey<5> const& table : {mStep.from, mStep.to}) {
-    if (error == 0) error = GetLoss(mFileUser.GetTableProxy(table));
-  }
-  return error;
+  return error != 0 ? error : FindLoss();
+}
+
+// What is lost on the way is missing in what was found.
+DBError DBJoin::FindLoss() const {
+  DBError const loss = GetLoss(mFileUser.GetTableProxy(mStep.from));
+  return loss != 0 ? loss : GetLoss(mFileUser.GetTableProxy(mStep.to));
 }
 
 DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBAbstractRidList& result) {

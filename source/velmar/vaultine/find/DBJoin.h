@@ -84,6 +84,7 @@ private:
   std::uint32_t GetSchemaVersion() const;
   bool IsOutdated(std::uint32_t version) const;
   DBError FindOnce(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  DBError FindLoss() const;
   static bool AreAlike(DBField const& wanted, DBField const& given);
   static DBError PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& related);
