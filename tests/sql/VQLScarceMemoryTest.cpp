@@ -175,6 +175,30 @@ TEST_F(VQLScarceMemoryTest, StatementsAreWhole) {
   file = first;
 }
 
+// Others would wait for it until his session ends.
+TEST_F(VQLScarceMemoryTest, WhoCannotEmptyATableLetsGoOfIt) {
+  Ask("CREATE TABLE items (id INT)");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> const first = std::move(file);
+  tComesBack = true;
+  bool isScarce = true;
+  for (int requests = 0; isScarce; ++requests) {
+    Ask(*first, "INSERT INTO items VALUES (1)");
+    ASSERT_EQ(lastError, 0) << requests;
+    DBSession another;
+    ASSERT_EQ(another.OpenFileUser(file, engine.GetPath()), 0);
+    Ask("SELECT COUNT(*) FROM items");
+    sRequestsOfHost = requests;
+    bool const isEmptied = Run("TRUNCATE TABLE items", requests) == 0;
+    isScarce = sRequestsOfHost.exchange(-1) < 0 || wasScarce;
+    Ask(*first, "INSERT INTO items VALUES (1)");
+    ASSERT_EQ(lastError, 0) << requests;
+    ASSERT_EQ(Ask(*first, "SELECT COUNT(*) FROM items") == "1", isEmptied) << requests;
+    file.reset();
+  }
+  file = first;
+}
+
 // Whatever of his calls finds none at first.
 TEST_F(VQLScarceMemoryTest, GuestsKeepAHostThatHasNoneForAMoment) {
   Ask("CREATE TABLE items (id INT, name VARCHAR)");

@@ -208,8 +208,8 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     error = CheckRoomToDelete(*mFileUser.GetMainFile(), {table});
     if (error == 0) error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
   }
-  if (error != 0) {
-    static_cast<void>(locks.Unlock(user, place, kDBLockW, 0, DBMesgAddr::sNoAddress));
+  if (error != 0) {  // a host that has broken off may have upgraded it
+    static_cast<void>(locks.Unlock(user, place, kDBLockAny, 0, DBMesgAddr::sNoAddress));
     return error;
   }
   DBTableProxy& emptied = mFileUser.GetTableProxy(table);

@@ -158,9 +158,15 @@ DBError SchemaStatement::Truncate() {
   if (!owner.HasGlobalAccess()) return kErrorAccessDenied;
   constexpr std::uint32_t kNoTimeout = 0;
   std::uint32_t const id = DBLockMgr::NextTransactionId();
-  DBError const error = DBLockMgr::Get().Lock(
-      kDBLockW, DBLockUser(owner, id), DBLock::MakePath(owner, table.GetTableKey()), kNoTimeout, nullptr);
-  return error != 0 ? error : DBQueryProgramRunner(owner).DeleteTable(table.GetTableKey(), true, id);
+  DBLockUser const user(owner, id);
+  DBLockPathPtr const place = DBLock::MakePath(owner, table.GetTableKey());
+  try {
+    DBError const error = DBLockMgr::Get().Lock(kDBLockW, user, place, kNoTimeout, nullptr);
+    return error != 0 ? error : DBQueryProgramRunner(owner).DeleteTable(table.GetTableKey(), true, id);
+  } catch (...) {  // nobody else would let go of it, and others would wait
+    static_cast<void>(DBLockMgr::Get().Unlock(user, place, kDBLockAny, 0, DBMesgAddr::sNoAddress));
+    throw;
+  }
 }
 
 // --- Indexes -----------------------------------------------------------------------------------------------
