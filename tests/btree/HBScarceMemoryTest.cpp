@@ -5,6 +5,7 @@
 
 #include "../support/RefusedMemory.h"
 #include "TreeFile.h"
+#include "support/Directory.h"
 
 #ifndef VELMAR_SANITIZED
 
@@ -43,6 +44,25 @@ TEST(HBScarceMemoryTest, ChangesAreWhole) {
     for (at.GetBegin(); at.GetNext(key) != HBPosition::kNoNode;) ++count;
     ASSERT_EQ(count, changed <= kCount ? changed : 2 * kCount - changed) << requests;
     HBPosition(file.Get(), KNull).Delete(HBKey<2>(1));
+  }
+}
+
+// Or whoever asks hears of it.
+TEST(HBScarceMemoryTest, FoldersAreListed) {
+  TreeFile const file;  // with the engine's reserve
+  TestFolder const folder;
+  for (char const* const name : {"a", "b"}) ASSERT_EQ(File(folder.Get(name)).Create(), 0);
+  Directory const listed(folder.Get(""));
+  bool wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    std::size_t count = 2;
+    tRequests = requests;
+    try {
+      count = listed.EnumerateContents().size();
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    EXPECT_EQ(count, 2u) << requests;
   }
 }
 

@@ -10,6 +10,8 @@
 #include <map>
 #include <mutex>
 
+#include "support/MemoryReserve.h"
+
 namespace Velmar {
 
 namespace {
@@ -74,6 +76,16 @@ Directory FolderFrom(std::string const& path) {
   return Directory(UniversalPath(unistring::FromUTF8(path + "/")));
 }
 
+// The standard library ends the process when it finds no memory for an entry.
+fs::directory_iterator Enter(Directory const& folder, std::error_code& error) {
+  MemoryReserve const reserve;
+  return fs::directory_iterator(folder.GetPath().StdioPath(), error);
+}
+void GoOn(fs::directory_iterator& at, std::error_code& error) {
+  MemoryReserve const reserve;
+  at.increment(error);
+}
+
 std::mutex sFoldersMutex;
 std::map<int, Directory>& SetFolders() {
   static auto* const folders = new std::map<int, Directory>;
@@ -126,6 +138,7 @@ Error Directory::DeleteAll() {
   if (!allowed) return kErrorNotPossible;
   if (!Exists()) return kErrorDoesNotExist;
   std::error_code error;
+  MemoryReserve const reserve;  // as above
   fs::remove_all(mPath.StdioPath(), error);
   return ErrorForCode(error);
 }
@@ -134,7 +147,7 @@ std::vector<Directory::Entry> Directory::EnumerateContents(
     std::function<bool(Entry const&)> const& filter) const {
   std::vector<Entry> entries;
   std::error_code error;
-  for (fs::directory_iterator at(mPath.StdioPath(), error), end; !error && at != end; at.increment(error)) {
+  for (fs::directory_iterator at = Enter(*this, error), end; !error && at != end; GoOn(at, error)) {
     Entry entry;
     entry.name = unistring::FromUTF8(at->path().filename().string());
     entry.extension = MakeUniversalPath(entry.name).GetExtension();
@@ -153,8 +166,8 @@ namespace {
 Error Walk(Directory const& folder, std::function<Error(UniversalPath const&)> const& process, int depth) {
   std::error_code error;
   Error result;
-  for (fs::directory_iterator at(folder.GetPath().StdioPath(), error), end;
-       !error && result == 0 && at != end; at.increment(error)) {
+  for (fs::directory_iterator at = Enter(folder, error), end; !error && result == 0 && at != end;
+       GoOn(at, error)) {
     unistring const name = unistring::FromUTF8(at->path().filename().string());
     std::error_code ignored;
     if (!at->is_directory(ignored)) {

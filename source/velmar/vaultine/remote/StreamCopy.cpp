@@ -12,6 +12,7 @@
 
 #include "support/CipherStreams.h"
 #include "support/DiskCache.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/CheckSum.h"
 
 namespace Velmar {
@@ -58,6 +59,7 @@ void KeepRoom(std::string const& folder, std::uint64_t come) {
     fs::path path;
     std::uint64_t size;
   };
+  MemoryReserve const reserve;  // the standard library ends the process when it finds none for an entry
   std::vector<Old> files;
   std::uint64_t size = 0;
   std::error_code gone;  // others may delete them, too
