@@ -10,12 +10,14 @@
 #include "DBKeys.h"
 #include "DBRelation.h"
 #include "DBSchema.h"
+#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTransaction.h"
 #include "SqlFile.h"
 #include "VQLParserDriver.h"
 #include "VQLQuery.h"
 #include "support/Task.h"
+#include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/GuestNews.h"
 
 #ifndef VELMAR_SANITIZED
@@ -197,6 +199,33 @@ TEST_F(VQLScarceMemoryTest, WhoCannotEmptyATableLetsGoOfIt) {
     file.reset();
   }
   file = first;
+}
+
+// With the lock come the edits of others.
+TEST_F(VQLScarceMemoryTest, NobodyKeepsALockThatHeHasNotHeardOf) {
+  Ask("CREATE TABLE items (id INT)");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession another;
+  std::shared_ptr<DBFileUser> guest;
+  ASSERT_EQ(another.OpenFileUser(guest, engine.GetPath()), 0);
+  HBSerialKey<5> const items(file->GetTableCatalog().GetKeyByName(u"items"));
+  DBLock own(DBLockUser(*file, 1), DBLock::MakePath(*file, items), kDBLockW);
+  DBLock other(DBLockUser(*guest, 1), DBLock::MakePath(*guest, items), kDBLockW);
+  tComesBack = true;
+  wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    Ask("CREATE TABLE t" + std::to_string(requests) + " (id INT)");
+    bool isLocked = false;
+    tRequests = requests;
+    try {
+      isLocked = other.Lock(0) == 0;
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    ASSERT_TRUE(!isLocked || other.Unlock(0) == 0);
+    ASSERT_EQ(own.Lock(0), 0) << requests;
+    ASSERT_EQ(own.Unlock(0), 0);
+  }
 }
 
 // Whatever of his calls finds none at first.

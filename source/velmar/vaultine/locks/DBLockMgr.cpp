@@ -82,6 +82,7 @@ DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr c
   if (!user.GetConnection()) return {};
   if (mQuitting) return kErrorLockCancelled;
   if (user.IsLost()) return kErrorHostLost;
+  MemoryReserve const reserve;  // once the host has given it, nobody else would let go of it
   DBError const error = DBLockRemote::Get().Lock(type, user, path, timeout, args);
   // With the answer came what others have changed; the caller is about to read it. But the application hears of it, too, and would wait
   // for itself if it changed records while this keeps changes out.
