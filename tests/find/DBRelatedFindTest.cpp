@@ -358,6 +358,60 @@ TEST_F(DBRelatedFindTest, GlobalMatchFieldsCountInFinds) {
   }
 }
 
+// A record without a value differs from all others for them, but not for itself.
+TEST_F(DBRelatedFindTest, FindsThoseToWhichADifferentRecordIsRelated) {
+  std::vector<Record> people;
+  std::vector<Record> sold;
+  for (char16_t const* const name : {u"", u"a", u"b\rA", u"c"}) {
+    for (char16_t const* const number : {u"", u"1", u"none"}) {
+      unistring const id = unistring::FromASCII(std::to_string(people.size() + 1));
+      people.push_back({{name, id, number}});
+      sold.push_back({{name, id, number}});
+    }
+  }
+  AddRecords(customers, {u"Name", u"City", u"Limit"}, people);
+  AddRecords(sales, {u"Who", u"Id", u"Sum"}, sold);
+  constexpr DBJoinPred::Type kDiffer = DBJoinPred::kJoinNotEqual;
+  std::vector<Match> const relationships[] = {{{u"Name", u"Who", kDiffer}},
+                                              {{u"Limit", u"Sum", kDiffer}},
+                                              {{u"Limit", u"Sum"}, {u"Name", u"Who", kDiffer}},
+                                              {{u"Name", u"Who", kDiffer}, {u"Limit", u"Sum", kDiffer}}};
+  std::vector<std::pair<unistring, Table>> occurrences;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    for (auto const& matches : relationships) {
+      unistring const name = u"Others" + unistring::FromASCII(std::to_string(occurrences.size()));
+      occurrences.emplace_back(name, AddOccurrence(schema, sales, name.c_str()));
+      Relate(schema, customers, occurrences.back().second, matches);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  auto const compare = [&](Table const& from, Table const& to, unistring const& id) {
+    std::vector<RowSet> leading(people.size());
+    for (std::uint64_t row = 1; row <= people.size(); ++row) {
+      DBRecordCursor const record(*file, from.alias, HBSerialKey<9>(row));
+      for (std::uint64_t const related : ToRows(DBRelatedSet::Create(record, to.alias)->GetRowIdList()))
+        leading[related - 1].insert(row);
+    }
+    for (std::size_t i = 0; i < people.size(); ++i) {
+      unistring const wanted = u"=" + people[i].values[1];
+      EXPECT_EQ(Find(from, {{id.c_str(), wanted.c_str()}}, leading[i].empty() ? 401 : 0), leading[i])
+          << id.ToUTF8() << wanted.ToUTF8();
+    }
+  };
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession other;
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  for (int i = 0; i < 2; ++i, file.swap(second)) {
+    for (auto const& [name, others] : occurrences) {
+      compare(customers, others, name + u"::Id");
+      compare(others, customers, u"Customers::City");
+    }
+  }
+}
+
 TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   AddSales();
   auto const requests = DBRequestSet::Create(*file, customers.alias);

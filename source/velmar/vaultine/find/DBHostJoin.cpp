@@ -69,7 +69,9 @@ bool DBJoin::HasHostGivenRows() const {
 
 bool DBJoin::CanHostFollow() const {
   return mStep.TellsByAll() && CanHostFind() && HasHostGivenRows() &&
-         !mFileUser.GetTableProxy(mStep.to).HasHeldRows() && !IsHidden();
+         !mFileUser.GetTableProxy(mStep.to).HasHeldRows() && !IsHidden() &&
+         std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
+                     [this](Predicate const& predicate) { return IsMutual(predicate); });
 }
 
 // --- Its program -------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBFind.h"
 #include "DBMetaTree.h"
 #include "DBRelatedSet.h"
 #include "DBRidList.h"
@@ -322,9 +323,55 @@ DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSer
     if (DBError const error = filter.Find(related, any, task); error != 0) return error;
     related.AndRids(rows);  // a host or an external source finds all
   }
-  DBJoin join(fileUser, others);
+  return FindBackBy(fileUser, others, 0, globals.predicates.empty() ? rows : related, result, task,
+                    candidates);
+}
+
+// Fields that must differ aren't: a row without a value leads nowhere, and yet others lead to it. Between different types that says little: what is
+// a value on one side may be none on the other.
+bool DBJoin::IsMutual(Predicate const& predicate) const {
+  return predicate.type != DBJoinPred::kJoinNotEqual ||
+         !AreAlike(DBField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted)),
+                   DBField(mFileUser, DBFieldSpec(mStep.from, predicate.given)));
+}
+
+// Given rows without a value to differ from lead back to all that have one. They are followed apart, by the other fields.
+DBError DBJoin::FindBackBy(DBFileUser& fileUser, DBRelationWay::Step& step, std::size_t first,
+                           DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                           DBAbstractRidList* candidates) {
+  DBJoin join(fileUser, step);
   join.mCandidates = candidates;
-  return join.Find(result, globals.predicates.empty() ? rows : related, task);
+  std::vector<Predicate> const predicates = step.predicates;
+  while (first < predicates.size() && join.IsMutual(predicates[first])) ++first;
+  if (first == predicates.size() || join.IsHidden()) return join.Find(result, rows, task);
+  auto const findValues = [&](DBAbstractRidList& found, DBAbstractRidList& base, DBFieldSpec const& field,
+                              bool filterByAccess) {
+    DBFind find(fileUser, field.GetTableKey());
+    DBFindSubRow values(find, field.GetTableKey());
+    values.Add(
+        find.Save(std::make_unique<DBFinder>(field, DBMetaTree::KNullEntry, DBMetaTree::KInvalidEntry)));
+    return values.Find(found, base, task, filterByAccess);
+  };
+  DBTempRidList having(fileUser);
+  DBError error = findValues(having, rows, DBFieldSpec(step.from, predicates[first].given), false);
+  if (error == 0) error = FindBackBy(fileUser, step, first + 1, having, result, task, candidates);
+  DBTempRidList lacking(fileUser);
+  lacking.DiffRids(rows, having);
+  if (error == 0 && !lacking.IsClear()) {
+    DBTempRidList others(fileUser);
+    step.predicates.erase(step.predicates.begin() + static_cast<std::ptrdiff_t>(first));
+    if (step.predicates.empty()) {
+      join.mIsUnrestricted = true;  // which of them its user may see is asked below, of fewer
+      error = join.Find(others, lacking, task);
+    } else {
+      error = FindBackBy(fileUser, step, first, lacking, others, task, candidates);
+    }
+    step.predicates = predicates;
+    result.OrRids(others);
+  }
+  if (error != 0) return error;
+  if (candidates) result.AndRids(*candidates);
+  return findValues(result, result, DBFieldSpec(step.to, predicates[first].wanted), true);
 }
 
 // As a number A-17 is the same as B-17, and as a text it isn't: where the fields on both sides differ like that, a record may be found from some

@@ -34,7 +34,7 @@ public:
   static DBError FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                           DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
                           DBAbstractRidList* candidates);
-  // Whether the host of both tables can follow the relationship by itself, as their user sees them. Then these are the instructions
+  // Whether the host of both tables can follow the relationship back by itself, as their user sees them. Then these are the instructions
   // for it, from rows at one node of a program to those at another one.
   bool CanHostFollow() const;
   void AddTo(DBProgramPosition& program, HBAbstractKey const& rows, HBAbstractKey const& answer) const;
@@ -85,6 +85,10 @@ private:
   bool IsOutdated(std::uint32_t version) const;
   DBError FindOnce(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   DBError FindLoss() const;
+  static DBError FindBackBy(DBFileUser& fileUser, DBRelationWay::Step& step, std::size_t first,
+                            DBAbstractRidList& rows, DBAbstractRidList& result, Task& task,
+                            DBAbstractRidList* candidates);
+  bool IsMutual(Predicate const& predicate) const;  // it finds the same rows on the way back
   static bool AreAlike(DBField const& wanted, DBField const& given);
   static DBError PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& related);
