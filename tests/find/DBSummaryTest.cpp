@@ -364,9 +364,10 @@ TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
   EXPECT_EQ(Get(ofNobody, sales, u"SoFar"), "8");
 }
 
-// A set keeps them until it hears of that.
-TEST_F(DBSummaryTest, RunningTotalsGoOnBehindRecordsThatOthersDelete) {
+// A set keeps them until it hears of that, and new ones have no place in its order yet.
+TEST_F(DBSummaryTest, TotalsOfSortedRecordsFollowWhatOthersDeleteAndReplace) {
   AddTotalOf(sales, u"SoFar", u"Sum", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped, u"Who");
+  AddTotalOf(sales, u"Total", u"Sum");
   for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
   DBSession other;
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
@@ -377,8 +378,11 @@ TEST_F(DBSummaryTest, RunningTotalsGoOnBehindRecordsThatOthersDelete) {
   ASSERT_EQ(sorted->Sort(order), 0);
   DBRecordCursor const last(sorted, HBSerialKey<9>(3));
   EXPECT_EQ(Get(last, sales, u"SoFar"), "7");
+  EXPECT_EQ(Get(last, sales, u"Total"), "7");
   ASSERT_EQ(Delete(sales, 2), 0);
   EXPECT_EQ(Get(last, sales, u"SoFar"), "5");
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"2"}});
+  EXPECT_EQ(Get(last, sales, u"Total"), "7");
 }
 
 // A formula has its own occurrence of the table, and the set may be that of another one.

@@ -195,6 +195,7 @@ public:
   template <class Note>
   DBError AddGroup(std::uint16_t level, Totals& totals, Note&& note) {
     Places const places = FindGroup(level);
+    mNeedsOrder = mSummary.type == SummaryDef::kList || (level != kGrand && level != kRecord);
     SetGroup(mTarget, places.order ? kGrand : level);
     return Walk(
         [&](DBRecordCursor const& row) {
@@ -301,14 +302,20 @@ private:
     for (std::int64_t place = places.first; place < places.end && places.order->GetRow(place, row); ++place)
       rows.push_back(row.GetValue());
     if (places.order) return rows;
-    mRow.GetBegin();
-    mRow.BeginIteration();
-    while (mRow.GetNext()) rows.push_back(mRow.GetRowKey().GetValue());
-    mRow.EndIteration();
-    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
     DBRowSet const& set = *mRow.GetRowSet();
-    if (former && set.IsMasterSet() &&
-        set.GetRowOrder() == DBRowSet::kUnsorted) {  // some may have gone since
+    bool const isSorted = set.GetRowOrder() != DBRowSet::kUnsorted;
+    bool const takesAll = set.IsMasterSet() && !(isSorted && mNeedsOrder);
+    if (isSorted && takesAll) {  // the order lacks those of which the set hasn't heard yet
+      DBRidListIter all(set.GetRowIdList());
+      while (all.NextRid(row)) rows.push_back(row.GetValue());
+    } else {
+      mRow.GetBegin();
+      mRow.BeginIteration();
+      while (mRow.GetNext()) rows.push_back(mRow.GetRowKey().GetValue());
+      mRow.EndIteration();
+    }
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
+    if (former && takesAll) {  // some may have gone since
       former->Follow(true);
       former->AddTo(rows);
       std::sort(rows.begin(), rows.end());
@@ -393,6 +400,7 @@ private:
   std::int16_t mRepetition = 0;  // 0: all
   std::deque<Part> mGroup;
   std::uint16_t mLevel = 0;          // of it
+  bool mNeedsOrder = true;           // of the records, where the set has one
   std::optional<DBSortKeys> mOrder;  // tells what is one group there
   DBError mLoss;
 };
