@@ -1981,6 +1981,83 @@ TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
   EXPECT_FALSE(heard.contains({sales.alias, items.alias, ann}));
 }
 
+// Somebody else saves the related records anew while they are looked for: there is none that was not there all the time. The user hears
+// of each value that is read, and lets it happen between the first two.
+TEST_F(DBRelatedRecordsTest, RecordsThatOthersReplaceMeanwhileAreNotMissed) {
+  class Witness : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    DBError OnDataRequest(DBCursor const& cursor, DBField const&, std::int16_t, DBData&) override {
+      if (replace && cursor.GetTableProxy().GetTableKey() == table &&
+          cursor.GetRowKey().GetValue() != first) {
+        if (first != 0) {
+          std::exchange(replace, nullptr)();
+        } else {
+          first = cursor.GetRowKey().GetValue();
+        }
+      }
+      return kErrorMissing;
+    }
+    HBSerialKey<5> table;
+    std::uint64_t first = 0;
+    std::function<void()> replace;
+  };
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Rank", kDataNumber, DBField::kUnstored, 0, u"Sum"}});
+    AddTo(schema, customers, {{u"Looked", kDataNumber}});
+    LookUp(schema, customers, u"Looked", sales, u"Sum");
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  ASSERT_NO_FATAL_FAILURE(SortSales(u"Rank"));
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  SessionWith<Witness> others;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(others);
+  auto& witness = static_cast<Witness&>(*second);
+  witness.table = sales.base;
+  auto const enter = [&](DBTransaction& changes) {
+    for (char16_t const* const id : {u"1", u"2"}) {
+      DBRecordCursor sale(*file, sales.base);
+      EXPECT_EQ(sale.Create(changes), 0);
+      EXPECT_EQ(PutIn(sales, sale, changes, {{u"Who", u"Ann"}, {u"Sum", u"5"}, {u"Id", id}}), 0);
+    }
+  };
+  {
+    DBTransaction changes;
+    enter(changes);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
+  for (char16_t const* const sale : {u"1", u"2"}) Add(items, {{u"Sale", sale}, {u"What", u"Tea"}});
+  auto const replaceMeanwhile = [&] {
+    witness.first = 0;
+    witness.replace = [&] {
+      DBTransaction changes;
+      EXPECT_EQ(DBRecordCursor(DBResultSet::Create(*file, sales.alias)).DeleteAll(changes), 0);
+      enter(changes);
+      EXPECT_EQ(changes.Commit(), 0);
+    };
+  };
+  DBRecordCursor const customer(*second, customers.alias, HBSerialKey<9>(ann));
+  for (char16_t const* const formula : {u"Sales::Sum", u"Last ( Sales::Sum )",
+                                        u"GetNthRecord ( Sales::Sum ; 2 )", u"Lookup ( Sales::Sum )"}) {
+    replaceMeanwhile();
+    DBExpressionEnv env(second.get(), customers.alias);
+    env.SetCursors(&customer, nullptr);
+    DBData value;
+    EXPECT_EQ(env.Evaluate(Text(unistring(formula)), value), 0);
+    EXPECT_EQ(value.GetAsText().AsUnistring().ToUTF8(), "5") << unistring(formula).ToUTF8();
+    EXPECT_FALSE(witness.replace);
+  }
+  replaceMeanwhile();
+  DBTransaction entry;
+  DBRecordCursor entered(*second, customers.base);
+  ASSERT_EQ(entered.Create(entry), 0);
+  ASSERT_EQ(PutIn(customers, entered, entry, {{u"Name", u"Ann"}}), 0);
+  EXPECT_EQ(Get(entered, customers, u"Looked"), "5");
+  EXPECT_FALSE(witness.replace);
+}
+
 // With each commit a sum begins anew, and at last it keeps others from it. When the application writes down what it was asked, itself or by
 // another thread for which it waits, it must not wait for its own sum.
 TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {

@@ -19,6 +19,7 @@
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
+#include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/values/DBRowValues.h"
@@ -114,7 +115,7 @@ private:
   DBError EnterVariable(DBField const& field, bool& entered);
   void EnterCalculation(DBField const& field);
   void EnterLookup(DBField const& field);
-  void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, HBSerialKey<9> const& row,
+  void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, DBRecordCursor const* record,
                       DBError const& error, bool copiesAll);
   DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   DBError Write(DBField const& field);
@@ -711,15 +712,23 @@ void DBDependents::Entry::EnterLookup(DBField const& field) {
   auto const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
   for (std::int16_t repetition = mSpec.GetRepetition();; ++repetition) {
     mSpec.SetRepetition(repetition);
-    HBSerialKey<9> row = KUnknown;
-    DBError error = mRecord->FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
-                                           static_cast<DBCursor::LookupType>(lookup.type), row);
+    std::unique_ptr<DBRecordCursor> found;
+    DBError error;
+    static_cast<void>(ReadFound(found, [&] {
+      HBSerialKey<9> row = KUnknown;
+      error = mRecord->FindLookupRow(source, matchesRepeat ? repetition : std::int16_t{0},
+                                     static_cast<DBCursor::LookupType>(lookup.type), row);
+      if (error != 0) return error;
+      found = std::make_unique<DBRecordCursor>(mRecord->GetRecordFileUser(), source, row);
+      found->SetAccessFlags(DBCursor::kEvaluatingDependents);  // it may calculate what it gives
+      return found->SetupRow();
+    }));
     if (error == kErrorNoMatch) {  // or its file was closed meanwhile
       DBError const loss = GetLoss(mRecord->GetRecordFileUser().GetTableProxy(source));
       if (loss != 0) error = loss;
     }
     NoteLoss(error);
-    CopyLookupData(field, lookup, row, error, !matchesRepeat);
+    CopyLookupData(field, lookup, found.get(), error, !matchesRepeat);
     mHasMoreRepetitions = matchesRepeat && repetition < last;
     if (!mHasMoreRepetitions || !(mFlags & kAllRepetitions)) break;
   }
@@ -727,7 +736,7 @@ void DBDependents::Entry::EnterLookup(DBField const& field) {
 }
 
 void DBDependents::Entry::CopyLookupData(DBField const& field, DBField::LookupDef const& lookup,
-                                         HBSerialKey<9> const& row, DBError const& error, bool copiesAll) {
+                                         DBRecordCursor const* record, DBError const& error, bool copiesAll) {
   constexpr std::uint8_t kEnterConstantType = 3;
   constexpr std::uint8_t kCopyEmpty = 0x01;
   bool const isConstant = error == kErrorNoMatch && lookup.type == kEnterConstantType;
@@ -737,8 +746,6 @@ void DBDependents::Entry::CopyLookupData(DBField const& field, DBField::LookupDe
   DBFileUser& fileUser = mRecord->GetRecordFileUser();
   DBFieldSpec from = lookup.source;
   DBField const source(fileUser.GetTableProxy(from.GetTableKey()).GetFieldCatalog(), from.GetFieldKey());
-  DBRecordCursor record(fileUser, from.GetTableKey(), row);
-  record.SetAccessFlags(DBCursor::kEvaluatingDependents);  // it may calculate what it gives
   std::int16_t const first = copiesAll ? std::int16_t{1} : mSpec.GetRepetition();
   std::int16_t const last =
       copiesAll ? static_cast<std::int16_t>(std::min(source.GetMaxRepetitions(), field.GetMaxRepetitions()))
@@ -748,7 +755,7 @@ void DBDependents::Entry::CopyLookupData(DBField const& field, DBField::LookupDe
       static_cast<void>(mValue.SetAsText(field.GetLookupConstant(), fileUser.GetLocale()));
     } else {
       if (source.GetMaxRepetitions() > 1) from.SetRepetition(repetition);
-      if (DBError const read = record.GetData(mValue, from, source); read != 0) {
+      if (DBError const read = record->GetData(mValue, from, source); read != 0) {
         NoteLoss(read);
         DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
         return;

@@ -17,6 +17,7 @@
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
@@ -565,14 +566,16 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (!IsSameTableAlias(spec.GetTableKey())) {
     if (!isGlobal) {
       std::unique_ptr<DBCursor> related;
-      DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
-      if (error != 0) return error;
-      // What a record is to keep waits for all that it is made of.
-      if (!HasAccessFlag(kEvaluatingDependents))
-        related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
-      if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
-      DBError const loss = GetLoss(related->GetTableProxy());
-      return loss != 0 ? loss : DBError(kErrorNoRecord);
+      return ReadFound(related, [&] {
+        DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
+        if (error != 0) return error;
+        // What a record is to keep waits for all that it is made of.
+        if (!HasAccessFlag(kEvaluatingDependents))
+          related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
+        if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
+        DBError const loss = GetLoss(related->GetTableProxy());
+        return loss != 0 ? loss : DBError(kErrorNoRecord);
+      });
     }
     return DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
   }

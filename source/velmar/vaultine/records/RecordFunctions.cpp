@@ -15,6 +15,7 @@
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSummary.h"
+#include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -298,6 +299,7 @@ DBError ReadLastValue(DBCursor const& cursor, DBFieldSpec spec, DBField const& f
     spec.SetRepetition(static_cast<std::int16_t>(repetition));
     DBError const error = cursor.GetData(value, spec, field);
     if (DBError const end = GetEnd(cursor.GetTableProxy(), error); end != 0) return end;
+    if (error == kErrorNoRecord) return error;
     found = error == 0 && !value.IsEmpty();
   }
   return 0;
@@ -313,15 +315,17 @@ DBError Last(DBArguments const& a) {
     error = ReadLastValue(*reference.cursor, reference.spec, *reference.field, *value, found);
   } else {
     std::unique_ptr<DBCursor> related;
-    error = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
-    if (error == 0) error = related->GetRowSet()->MakeOrder();
-    if (error != 0) return error;
-    related->GetEnd();
-    while (error == 0 && !found && related->GetPrev())
-      error = ReadLastValue(*related, reference.spec, *reference.field, *value, found);
-    if (error == 0) error = GetLoss(related->GetTableProxy());
+    error = ReadFound(related, [&] {
+      DBError failure = reference.cursor->GetRelated(reference.spec.GetTableKey(), related);
+      if (failure == 0) failure = related->GetRowSet()->MakeOrder();
+      if (failure != 0) return failure;
+      related->GetEnd();
+      while (failure == 0 && !found && related->GetPrev())
+        failure = ReadLastValue(*related, reference.spec, *reference.field, *value, found);
+      return failure != 0 ? failure : GetLoss(related->GetTableProxy());
+    });
   }
-  if (error != 0) return error;
+  if (error != 0 && error != kErrorNoRecord) return error;
   if (!found) value->Clear(reference.field->GetDataType());
   return SetResult(a, *value, found);
 }
@@ -329,23 +333,25 @@ DBError Last(DBArguments const& a) {
 DBError GetNthRecord(DBArguments const& a) {
   Reference const reference(a);
   if (reference.error != 0) return reference.error;
-  std::unique_ptr<DBCursor> record;
-  if (reference.isOwn) {
-    record = reference.cursor->MakeCursor();
-  } else if (DBError const error = reference.cursor->GetRelated(reference.spec.GetTableKey(), record);
-             error != 0) {
-    return error;
-  }
-  if (DBRowSet* const set = record->GetRowSet()) {
-    if (DBError const error = set->MakeOrder(); error != 0) return error;
-  }
   std::int64_t const number = a.GetInteger(1);
-  if (number < 1 || !record->Get(number)) {
-    DBError const loss = GetLoss(record->GetTableProxy());
-    return loss != 0 ? loss : DBError(kErrorOutOfRange);
-  }
   DBTempDataPtr value;
-  DBError const error = record->GetData(*value, reference.spec, *reference.field);
+  std::unique_ptr<DBCursor> record;
+  DBError const error = ReadFound(record, [&]() -> DBError {
+    if (reference.isOwn) {
+      record = reference.cursor->MakeCursor();
+    } else if (DBError const failure = reference.cursor->GetRelated(reference.spec.GetTableKey(), record);
+               failure != 0) {
+      return failure;
+    }
+    if (DBRowSet* const set = record->GetRowSet()) {
+      if (DBError const failure = set->MakeOrder(); failure != 0) return failure;
+    }
+    if (number < 1 || !record->Get(number)) {
+      DBError const loss = GetLoss(record->GetTableProxy());
+      return loss != 0 ? loss : DBError(kErrorOutOfRange);
+    }
+    return record->GetData(*value, reference.spec, *reference.field);
+  });
   return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
 }
 
@@ -377,14 +383,16 @@ DBError LookUp(DBArguments const& a, DBCursor::LookupType type) {
   Reference const source(a);
   if (source.error != 0) return source.error;
   HBSerialKey<5> const& table = source.spec.GetTableKey();
-  HBSerialKey<9> row;
-  DBError error = source.cursor->FindLookupRow(table, a.env.GetRepetition(), type, row);
-  std::unique_ptr<DBCursor> record;
-  if (error == 0) error = source.cursor->GetRelated(table, record);
-  if (error != 0) return error;
-  record->Set(row);
   DBTempDataPtr value;
-  error = record->GetData(*value, source.spec, *source.field);
+  std::unique_ptr<DBCursor> record;
+  DBError const error = ReadFound(record, [&] {
+    HBSerialKey<9> row;
+    DBError failure = source.cursor->FindLookupRow(table, a.env.GetRepetition(), type, row);
+    if (failure == 0) failure = source.cursor->GetRelated(table, record);
+    if (failure != 0) return failure;
+    record->Set(row);
+    return record->GetData(*value, source.spec, *source.field);
+  });
   return error != 0 ? error : SetResult(a, *value, !value->IsEmpty());
 }
 
