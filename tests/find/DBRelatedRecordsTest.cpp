@@ -2017,10 +2017,10 @@ TEST_F(DBRelatedRecordsTest, RecordsThatOthersReplaceMeanwhileAreNotMissed) {
   auto& witness = static_cast<Witness&>(*second);
   witness.table = sales.base;
   auto const enter = [&](DBTransaction& changes) {
-    for (char16_t const* const id : {u"1", u"2"}) {
+    for (int i = 0; i < 3; ++i) {
       DBRecordCursor sale(*file, sales.base);
       EXPECT_EQ(sale.Create(changes), 0);
-      EXPECT_EQ(PutIn(sales, sale, changes, {{u"Who", u"Ann"}, {u"Sum", u"5"}, {u"Id", id}}), 0);
+      EXPECT_EQ(PutIn(sales, sale, changes, {{u"Who", u"Ann"}, {u"Sum", u"5"}}), 0);
     }
   };
   {
@@ -2028,7 +2028,6 @@ TEST_F(DBRelatedRecordsTest, RecordsThatOthersReplaceMeanwhileAreNotMissed) {
     enter(changes);
     ASSERT_EQ(changes.Commit(), 0);
   }
-  for (char16_t const* const sale : {u"1", u"2"}) Add(items, {{u"Sale", sale}, {u"What", u"Tea"}});
   auto const replaceMeanwhile = [&] {
     witness.first = 0;
     witness.replace = [&] {
@@ -2055,6 +2054,15 @@ TEST_F(DBRelatedRecordsTest, RecordsThatOthersReplaceMeanwhileAreNotMissed) {
   ASSERT_EQ(entered.Create(entry), 0);
   ASSERT_EQ(PutIn(customers, entered, entry, {{u"Name", u"Ann"}}), 0);
   EXPECT_EQ(Get(entered, customers, u"Looked"), "5");
+  EXPECT_FALSE(witness.replace);
+  entry.Abort();
+  HBTempPosition place(file->GetTempFile());
+  ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(u"Sales::Sum > 0")), customers.alias,
+                               &file->GetTableAliasCatalog(), Locale(), 0),
+            0);
+  DBFilterCalc const filter(*second, place, KFormula);
+  replaceMeanwhile();
+  EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias, nullptr, &filter)->GetRowCount(), 3);
   EXPECT_FALSE(witness.replace);
 }
 

@@ -99,6 +99,7 @@ private:
   bool Defer(DBCursor const* parent, std::string const& version, Progress const& progress);
   void TellOfParent();
   void TakeDeferredRows();
+  DBError FindRows(DBCursor const& parent, std::string& version);
   void Keep(std::string version, bool forLater);  // with its rows, for the next set of the record
   DBError ApplyClientOnlyFilterCalc(DBCursor const& parent);
   bool LoadRows(std::string const& version);

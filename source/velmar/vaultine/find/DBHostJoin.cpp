@@ -6,6 +6,7 @@
 #include "DBData.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBHost.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRecordCursor.h"
@@ -144,6 +145,11 @@ struct HostQuestion {
     if (DBError const error = runner.Execute(nullptr); error != 0) return error;
     DBRidList found(program.GetRoot(), answer);
     result.AndRids(found, table.GetMasterRecList());
+    if (result.GetCount() != found.GetCount() && !table.HasHeldRows()) {
+      // Nobody may have told here yet of those that were made a moment ago.
+      if (DBHost* const host = table.GetFileUser().GetHost()) host->TakeNews();
+      result.AndRids(found, table.GetMasterRecList());
+    }
     return GetLoss(table);  // the answer lies in a temporary file, and the list may come from the host
   }
 

@@ -853,15 +853,24 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
   if (error != 0) return error;
   Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
-  DBJoin join(fileUser, step);
-  std::vector<Given> given;
-  while (error == 0 && join.ReadProjected(projected, given))
-    error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
-  if (error != 0) {
+  DBTableProxy& wanted = fileUser.GetTableProxy(table);
+  // A commit may come between the index and the list of all records, as in DBRelatedSet::FindRows.
+  constexpr int kAttempts = 4;
+  for (int attempt = 1;; ++attempt) {
+    std::uint64_t const version = wanted.GetDataVersion();
     result.Clear();
-    return error;
+    DBJoin join(fileUser, step);
+    HBPosition next(projected);
+    std::vector<Given> given;
+    while (error == 0 && join.ReadProjected(next, given))
+      error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
+    if (error != 0) {
+      result.Clear();
+      return error;
+    }
+    result.AndRids(wanted.GetMasterRecList());
+    if (attempt == kAttempts || wanted.IsForeignTable() || wanted.GetDataVersion() == version) break;
   }
-  result.AndRids(fileUser.GetTableProxy(table).GetMasterRecList());
   result.FilterByAccess(fileUser, table);
   return 0;
 }

@@ -22,6 +22,7 @@
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/RowSetThread.h"
 #include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -242,10 +243,7 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
     if (GetTableProxy().GetFileUser().IsRemote() && !mRows->IsClear())
       former.emplace(GetFileUser()).Copy(*mRows);
     StopWatch const stop;
-    DBError error = !sFinder ? kErrorNotPossible
-                    : mWay   ? sFinder(*this, parent, *mRows)
-                             : DBError(kErrorNoRelationship);
-    if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
+    DBError error = FindRows(parent, version);
     if (error == 0 && stop.HasStopped()) error = kErrorCancelled;
     if (error == 0) error = GetLoss(GetTableProxy());
     // Nor does one that is lost have relationships.
@@ -271,6 +269,27 @@ DBError DBRelatedSet::Refresh(DBCursor const& parent, bool force, Progress const
   mDeferrals = 0;
   SortByRelation();
   return 0;
+}
+
+// An index tells which records are related, and another list which ones there are. When somebody replaces records in between, the former
+// ones have gone and the new ones weren't there yet: so all begins anew. Nobody is kept waiting for that, since whoever asks may hold
+// what others wait for.
+DBError DBRelatedSet::FindRows(DBCursor const& parent, std::string& version) {
+  constexpr int kAttempts = 4;
+  if (!sFinder) return kErrorNotPossible;
+  if (!mWay) return kErrorNoRelationship;
+  StopWatch const stop;
+  for (int attempt = 1;; ++attempt) {
+    DBFile const* const file = GetTableProxy().GetFileUser().GetMainFile();
+    std::uint32_t const stamp = file ? file->GetRecordStamp() : 0;
+    std::string const changes = mWay->CountChanges(GetFileUser());
+    DBError error = sFinder(*this, parent, *mRows);
+    if (error == 0 && mFilter) error = ApplyClientOnlyFilterCalc(parent);
+    bool const isLast = error != 0 || attempt == kAttempts || FindsOnce::IsHere() || stop.HasStopped();
+    if (isLast || !file || file->GetRecordStamp() == stamp) return error;
+    if (mWay->CountChanges(GetFileUser()) == changes) return error;  // it was about other records
+    version = GetVersion(parent);
+  }
 }
 
 void DBRelatedSet::Keep(std::string version, bool forLater) {

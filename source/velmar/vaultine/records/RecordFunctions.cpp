@@ -103,7 +103,11 @@ public:
       if (attempt == kAttempts) silence.emplace(mTable);
       RelatedMoment const moment(mTable, mReference.cursor->GetAliasFileUser(), way);
       std::unique_ptr<DBCursor> related;
-      DBError error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
+      DBError error;
+      {
+        FindsOnce const once;
+        error = mReference.cursor->GetRelated(mReference.spec.GetTableKey(), related);
+      }
       if (error == 0 && mInOrder) error = related->GetRowSet()->MakeOrder();
       if (error != 0) return error;
       ListRows(static_cast<DBRecordCursor&>(*related));

@@ -127,6 +127,19 @@ private:
   Silence* const mOuter;
 };
 
+// Its thread begins anew itself when somebody commits in between, and related records are looked for but once each time.
+class FindsOnce {
+public:
+  FindsOnce() noexcept { ++sDepth; }
+  ~FindsOnce() { --sDepth; }
+  FindsOnce(FindsOnce const&) = delete;
+  FindsOnce& operator=(FindsOnce const&) = delete;
+  static bool IsHere() noexcept { return sDepth != 0; }
+
+private:
+  static inline constinit thread_local int sDepth = 0;
+};
+
 // Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait: for a large set only
 // when it is read within some five seconds, since a commit gives up after ten.
 template <class Read>
@@ -139,6 +152,7 @@ DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::span<
   for (int attempt = 1;; ++attempt) {
     if (attempt == kAttempts && (!isLarge || start.DiffCurrentmSecs() < kMostBefore)) silence.emplace(table);
     RelatedMoment const moment(table, names, way);
+    FindsOnce const once;
     DBError const error = read();
     if (error != 0 || attempt == kAttempts || !moment.IsOver()) return error;
   }
