@@ -1184,10 +1184,8 @@ TEST_F(DBContainersTest, DeletedTablesLeaveNoFiles) {
 TEST_F(DBContainersTest, TablesThatSomebodyElseDeletesLeaveNoFiles) {
   AddPicture(u"Secure", Noise(5000, 2));
   AddPicture(u"Inside", Noise(5000, 1));
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(other);
   {
     DBSchema schema(*user);
     ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
@@ -1380,10 +1378,8 @@ TEST_F(DBContainersTest, OthersKeepTheGlobalPictureThatTheyKnow) {
   };
   put(Noise(5000, 1));
   Reopen();
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   EXPECT_EQ(GetPicture(DBRecordCursor(*theirs, orders), u"Logo"), Noise(5000, 1));
   put(Noise(5000, 2));
   AddFields({{u"More", kDataText}});  // brings them into the database

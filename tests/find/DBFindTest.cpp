@@ -371,10 +371,8 @@ TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   Locale const locale(Locale::kEnglish);
   Pair const texts = AddPair(kDataText, Locale::kEnglish, 1);
   AddRecords(texts, {u"\u00D6l", u"Oslo", u"12", u"5", u"123"}, locale);
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession others;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(others);
   DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
   auto const change = [&](auto&& act) { EditField(*user, orders, texts.indexed, act); };
   EXPECT_EQ(Find(texts.indexed, u"\u00F6l", locale, records, 0), "1");
@@ -530,10 +528,8 @@ TEST_F(DBFindTest, TellsThatTheTableHasGone) {
                   file->GetLocale(), error);
   DBFind find(*file, orders);
   ASSERT_EQ(find.Parse(requests), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession others;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(others);
   DBSchema schema(*user);
   ASSERT_EQ(schema.Open(), 0);
   ASSERT_EQ(schema.GetTableCatalog().Open(), 0);

@@ -338,10 +338,8 @@ TEST_F(DBRelatedFindTest, GlobalMatchFieldsCountInFinds) {
     ASSERT_EQ(schema.Commit(), 0);
   }
   EXPECT_EQ(Find(customers, {{u"Everyones::Sum", u">10"}}, 401), RowSet{});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> second;
-  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
   for (int i = 0; i < 2; ++i, file.swap(second)) {
     DBTransaction transaction;
     DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(1));
@@ -400,10 +398,8 @@ TEST_F(DBRelatedFindTest, FindsThoseToWhichADifferentRecordIsRelated) {
           << id.ToUTF8() << wanted.ToUTF8();
     }
   };
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> second;
-  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
   for (int i = 0; i < 2; ++i, file.swap(second)) {
     for (auto const& [name, others] : occurrences) {
       compare(customers, others, name + u"::Id");
@@ -500,10 +496,8 @@ TEST_F(DBRelatedFindTest, FindsByAllOfItsRequestsOrNone) {
   DBTempRidList found(*file);
   EXPECT_EQ(find.Find(found), 0);
   EXPECT_EQ(ToRows(found), (RowSet{2, 4}));
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession others;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(others);
   {
     DBSchema schema(*user);
     ASSERT_EQ(schema.Open(), 0);

@@ -1854,10 +1854,8 @@ protected:
   // Others give a field another language, and a commit keeps them from its index while something is tried.
   void TryBeforeIndexFollows(Table const& table, char16_t const* name, Locale::Type language,
                              std::function<void()> const& attempt) {
-    ASSERT_EQ(file->SetShareable(true), 0);
     DBSession others;
-    std::shared_ptr<DBFileUser> user;
-    ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+    std::shared_ptr<DBFileUser> user = OpenSecond(others);
     LateIndex index(*user, *file, table.base, KeyOf(*file, table, name), language);
     attempt();
     index.Follow();

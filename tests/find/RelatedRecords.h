@@ -102,12 +102,6 @@ protected:
   std::int64_t Count(Table const& table) {
     return static_cast<std::int64_t>(file->GetTableProxy(table.base).GetRowCount());
   }
-  std::shared_ptr<DBFileUser> OpenSecond(DBSession& other) {
-    EXPECT_EQ(file->SetShareable(true), 0);
-    std::shared_ptr<DBFileUser> second;
-    EXPECT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
-    return second;
-  }
   DBError Delete(Table const& table, std::uint64_t row) {
     DBTransaction transaction;
     DBRecordCursor cursor(*file, table.base, HBSerialKey<9>(row));

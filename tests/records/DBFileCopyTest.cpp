@@ -357,10 +357,8 @@ TEST_F(DBFileCopyTest, NoCopyIsMadeWithinAnother) {
 // One thread serves two windows: a click at the second one comes while the first shows how far it is.
 TEST_F(DBFileCopyTest, NobodyWaitsForTheWorkBelowHim) {
   NOT_FOR_GUESTS("Only the host's own sessions copy a file.");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   struct : TaskHandler {
     bool Continue(Task& task) override {
       constexpr int kWaitForLock = 3;
@@ -402,10 +400,8 @@ TEST_F(DBFileCopyTest, NobodyWaitsForTheWorkBelowHim) {
 // Two windows of an application have a session each, and only its one thread can end the pause.
 TEST_F(DBFileCopyTest, NobodyWaitsForAPauseOfHisThread) {
   NOT_FOR_GUESTS("Only the host's own sessions pause a file.");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction begun;
   DBRecordCursor order(*theirs, orders);
   ASSERT_TRUE(order.GetNext());
@@ -444,10 +440,8 @@ TEST_F(DBFileCopyTest, NobodyWaitsForAPauseOfHisThread) {
 // Whoever has paused a file copies it, while a copy of somebody else waits for the end of that.
 TEST_F(DBFileCopyTest, WhoeverWaitsForAPauseKeepsNobodyFromCopying) {
   NOT_FOR_GUESTS("Only the host's own sessions copy a file.");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   struct : TaskHandler {
     void Begin(Task& task) override {
       constexpr int kWaitForLock = 3;
@@ -473,10 +467,8 @@ TEST_F(DBFileCopyTest, WhoeverWaitsForAPauseKeepsNobodyFromCopying) {
 
 // Whoever reads all of a file, to copy it, sees no half commit, also of those who had begun before.
 TEST_F(DBFileCopyTest, CommitsWaitForCopies) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction transaction;
   DBRecordCursor cursor(*theirs, orders);
   ASSERT_TRUE(cursor.GetNext());

@@ -168,10 +168,8 @@ TEST_F(DBFunctionTest, StoredValuesFollowTheFunctionsThatMakeThem) {
   AddFields({{u"Cost", kDataNumber, DBField::kIndexed, 0, u"Fee(Price)"},
              {u"More", kDataText, 0, 0, u"Cost & \"!\""},
              {u"Usual", kDataNumber, DBField::kGlobal, 0, u"Rate(10)"}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   auto const getAll = [&](DBFileUser& fileUser) {
     DBRecordCursor cursor(fileUser, orders);
     EXPECT_TRUE(cursor.GetNext());
@@ -323,10 +321,8 @@ TEST_F(DBFunctionTest, WhatWasEnteredStaysWhenFunctionsChange) {
 
 // Formulas would call one of them, and whoever has made the other would not know why.
 TEST_F(DBFunctionTest, OneOfTwoWhoChooseTheSameNameGetsIt) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBFunction mine(file->GetFunctionCatalog(), KUnknown);
   DBFunction second(theirs->GetFunctionCatalog(), KUnknown);
   ASSERT_EQ(mine.Create(), 0);

@@ -129,10 +129,8 @@ TEST_F(DBIndexSetTest, WhoChangesTheRowsOfAnEntryTakesNoneFromTheIndex) {
 TEST_F(DBIndexSetTest, IndexesFollowTheDefinitionsOfTheFile) {
   AddOrder(u"12", u"12", u"1");
   AddOrder(u"7", u"7", u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBField const known = FieldOf(DBRecordCursor(*theirs, orders), u"Customer");
   ASSERT_EQ(known.GetDataType(), kDataText);
   SetType(u"Customer", kDataNumber);
@@ -156,10 +154,8 @@ TEST_F(DBIndexSetTest, IndexesFollowTheDefinitionsOfTheFile) {
 
 TEST_F(DBIndexSetTest, NobodyAddsToADefinitionThatIsEdited) {
   AddOrder(u"Ann", u"1", u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBSchema schema(*theirs);
   DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
   ASSERT_EQ(catalog.Open(), 0);
@@ -273,10 +269,8 @@ TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
 TEST_F(DBIndexSetThreadsTest, GroupsAndOthersBuildBesideEachOther) {
   NOT_FOR_GUESTS("the moment shows in the host's locks");
   for (int i = 0; i < 10; ++i) AddOrder(u"Ann", u"1", u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   std::shared_ptr<DBIndexSet> const quantities = SetOf(u"Quantity");
   HBSerialKey<5> const field(quantities->GetField().GetKey());
   DBError theirError(1);

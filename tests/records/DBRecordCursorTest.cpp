@@ -621,10 +621,8 @@ TEST_F(DBRecordCursorTest, WhoAsksAgainHearsWhatOthersHaveStored) {
     ASSERT_EQ(field.Commit(), 0);
   }
   ASSERT_EQ(schema.Commit(), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBRecordCursor reader(*file, orders, HBSerialKey<9>(1));
   DBRecordCursor writer(*theirs, orders, HBSerialKey<9>(1));
   for (auto const& [number, name] : kFields) {
@@ -638,10 +636,8 @@ TEST_F(DBRecordCursorTest, WhoAsksAgainHearsWhatOthersHaveStored) {
 
 TEST_F(DBRecordCursorTest, StepsBackWhileOthersDelete) {
   for (int i = 0; i < 5; ++i) AddOrder(u"Ann", u"1", u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.Get(4));
   {

@@ -186,10 +186,8 @@ TEST_F(DBSchemaChangesTest, FieldsThatGetPlaceInRecordsAreFilledByTheirFormulas)
 // Somebody has read the record before, and has heard of the edit since. His record has no result yet.
 TEST_F(DBSchemaChangesTest, CalculationsThatBecomeStoredAreNeverEmpty) {
   AddFields({{u"Double", kDataNumber, DBField::kUnstored, 0, u"Quantity * 2"}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBRecordCursor const cursor(*theirs, orders, HBSerialKey<9>(3));
   EXPECT_EQ(Get(cursor, u"Quantity"), "3");
   Change(*file, u"Double", [](DBField& field) { field.SetOptions(0); });
@@ -381,10 +379,8 @@ TEST_F(DBSchemaChangesTest, RecordsFollowTheirDefinitionsWhoeverHasNoPatience) {
 }
 
 TEST_F(DBSchemaChangesTest, RecordsFollowOnceOthersHaveReadThemWhoeverHasNoPatience) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   HBKey<15> records;
   records.Concat(orders, KItems);
   DBLock reading(DBLockUser(*file, 0), DBLock::MakePath(*file, records), kDBLockR);
@@ -412,10 +408,8 @@ TEST_F(DBSchemaChangesTest, RecordsFollowOnceOthersHaveReadThemWhoeverHasNoPatie
 
 // The button of a window that is drawn meanwhile.
 TEST_F(DBSchemaChangesTest, AnEditEndsAsItBeganWhateverIsPressedMeanwhile) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   struct Button : TaskHandler {
     Button(int when, std::function<void()> what) : kind(when), press(std::move(what)) {
       Thread::CurrentThread()->SetTaskHandler(this);
@@ -510,10 +504,8 @@ TEST_F(DBSchemaChangesTest, AllRecordsFollowAFormulaAlsoWhenTheApplicationThrows
 
 // Its editor has sorted the table, and has not heard yet what others have made and deleted.
 TEST_F(DBSchemaChangesTest, RecordsOfOthersFollowWhoeverHasSortedThem) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*theirs, orders);
   DBFieldSpec const quantity(orders, FieldOf(DBRecordCursor(all), u"Quantity").GetKey());
   DBSortSpec order;
@@ -534,10 +526,8 @@ TEST_F(DBSchemaChangesTest, RecordsOfOthersFollowWhoeverHasSortedThem) {
 // Another editor looks at the definitions while the records still change.
 TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
   AddFields({{u"Photo", kDataContainer}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBDataType type = kDataContainer;
   {
     WhileRecordsChange const curious([&] {
@@ -558,10 +548,8 @@ TEST_F(DBSchemaChangesTest, RecordsFollowAnEditOnce) {
 }
 
 TEST_F(DBSchemaChangesTest, CalculationsHaveTheirResultsBeforeTheRecordsHaveThem) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   std::string seen;
   std::uint32_t options = 0;
   WhileRecordsChange const reader([&] {
@@ -596,10 +584,8 @@ TEST_F(DBSchemaChangesTest, CalculationsHaveTheirResultsBeforeTheRecordsHaveThem
 
 // Nobody has opened the calculation, which can't be stored any more.
 TEST_F(DBSchemaChangesTest, CalculationsFollowFieldsThatBecomeGlobal) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   Change(*theirs, u"Price", [](DBField& field) { field.SetOptions(DBField::kGlobal); });
   DBRecordCursor order(*file, orders);
   DBTransaction transaction;
@@ -617,10 +603,8 @@ TEST_F(DBSchemaChangesTest, EditsOfFormulasLeaveTheGlobalValuesOfTheFile) {
              {u"Gross", kDataNumber, DBField::kGlobal, 0, u"Rate * 2"},
              {u"Postage", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
               u"Total * Rate"}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   for (char16_t const* const rate : {u"5", u"6"}) {
     DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
     DBTransaction transaction;
@@ -646,10 +630,8 @@ TEST_F(DBSchemaChangesTest, WhoStoresGlobalValuesLeavesThoseOfOthers) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
              {u"Wanted", kDataNumber, DBField::kGlobal},
              {u"Both", kDataNumber, DBField::kGlobal, 0, u"Rate * 10 + Wanted"}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   auto const enter = [&](DBFileUser& user, char16_t const* name, char16_t const* value) {
     DBTransaction transaction;
     DBRecordCursor order(user, orders, HBSerialKey<9>(1));
@@ -697,10 +679,8 @@ TEST_F(DBSchemaChangesTest, ACalculationWithOneValueLeavesNoneInTheRecords) {
 
 // Another session is at work and has not been told yet.
 TEST_F(DBSchemaChangesTest, NobodyStoresAnythingByAnOldSchema) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   auto place = std::make_unique<DBRecordCursor>(*theirs, orders);
   DBRecordCursor& clerk = *place;
   ASSERT_TRUE(clerk.GetNext());
@@ -750,10 +730,8 @@ TEST_F(DBSchemaChangesTest, ValuesGoWhereTheirFieldsHaveThemByNow) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
              {u"Note", kDataText, 0, DBField::kMustBeNumber},
              {u"Size", kDataText, 0, DBField::kMustBeNumber}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   {
     DBRecordCursor clerk(*theirs, orders);
     ASSERT_TRUE(clerk.GetNext());
@@ -780,10 +758,8 @@ TEST_F(DBSchemaChangesTest, ValuesGoWhereTheirFieldsHaveThemByNow) {
 
 // The same, and he reads one record after the other.
 TEST_F(DBSchemaChangesTest, NobodyTakesForEmptyWhatIsNoLongerStored) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   {
     DBRecordCursor clerk(*theirs, orders);
     DBField const price = FieldOf(clerk, u"Price");
@@ -814,10 +790,8 @@ TEST_F(DBSchemaChangesTest, NobodyTakesForEmptyWhatIsNoLongerStored) {
 // The same, and the field that he knows takes no such value any more.
 TEST_F(DBSchemaChangesTest, ValuesAreWhatTheirFieldsTakeByNow) {
   AddFields({{u"Due", kDataText}, {u"Size", kDataText}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   {
     DBRecordCursor clerk(*theirs, orders);
     ASSERT_TRUE(clerk.GetNext());
@@ -843,10 +817,8 @@ TEST_F(DBSchemaChangesTest, WhatATableHasOnceFollowsItsFormula) {
   DBRecordCursor cursor(*file, orders);
   DBTransaction transaction;
   ASSERT_EQ(Put(cursor, transaction, u"Rate", u"5"), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   {
     DBRecordCursor clerk(*theirs, orders);
     ASSERT_EQ(Put(clerk, transaction, u"Rate", u"7"), 0);

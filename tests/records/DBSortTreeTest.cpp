@@ -454,10 +454,8 @@ TEST_F(DBSortTreeTest, FollowsTheFirstRecordsOfATable) {
 // Whoever works through a sorted set meets each record once, also when his own one goes: by others, with many more, or by himself.
 TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
   for (int i = 1; i <= 200; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
   DBSortSpec::Entry latest = By(u"Quantity", true);
   latest.SetFieldSpec(DBFieldSpec(KUnknown, latest.GetFieldSpec().GetFieldKey()));
@@ -498,10 +496,8 @@ TEST_F(DBSortTreeTest, WalksGoOnFromRecordsThatHaveGone) {
 // Somebody raises the numbers by which his records are sorted, while others clear out many: first some that he hasn't found.
 TEST_F(DBSortTreeTest, WalksMeetEachRecordOnceWhileManyOthersGo) {
   for (int i = 1; i <= 400; ++i) AddOrder(u"Ada", unistring::FromASCII(std::to_string(i)), u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*file, orders);
   found->Exclude(DBRecordCursor(found, HBSerialKey<9>(301)), 100);
   SortBy(*found, By(u"Quantity"));
@@ -762,10 +758,8 @@ TEST_F(DBSortTreeTest, SetsThatAreOpenedAgainHaveTheirOrder) {
 // he has found would delete it unseen.
 TEST_F(DBSortTreeTest, SetsShowAllThatTheyHaveWhenOneIsLeftOut) {
   AddOrders({{u"Cleo", u"1"}, {u"Ada", u"2"}, {u"Ben", u"1"}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*theirs, orders);
   SortBy(*found, By(u"Customer"));
   DBRecordCursor cursor(found);

@@ -59,10 +59,8 @@ TEST_F(DBTransactionFaultsTest, EachWriteOfACommitMayFail) {
 
 TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
   NOT_FOR_GUESTS("a host tells his guests that the file is closed");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(other);
   AddOrder(u"Ada", u"1", u"1");
   file->GetMainFile()->ForceClose(kErrorDiskFull);
   EXPECT_EQ(session.CloseFileUser(file), kErrorDiskFull);
@@ -73,10 +71,8 @@ TEST_F(DBTransactionFaultsTest, EachSessionLearnsThatTheFileHasLostChanges) {
 TEST_F(DBTransactionFaultsTest, ACommitThatIsBrokenOffIsNowhere) {
   NOT_FOR_GUESTS("the host's process stores it");
   AddOrder(u"Ada", u"1", u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(other);
   auto const before = GetOrders(*user);  // who is told of changes from now on
   ASSERT_EQ(file->GetMainFile()->Flush(), 0);
   struct Guests final : DBSharing {
@@ -235,10 +231,8 @@ TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
 // Somebody else has asked for the record before, so that the lock manager has its lock.
 TEST_F(DBTransactionFaultsTest, ACommitThatFoundNoRoomKeepsNobodyOffLater) {
   AddOrder(u"Ada", u"1", u"2");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession second;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(second.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(second);
   DBRecordCursor mine(*file, orders, HBSerialKey<9>(1));
   DBRecordCursor theirs(*user, orders, HBSerialKey<9>(1));
   DBTransaction transaction;

@@ -1145,10 +1145,8 @@ DBError CommitAndDo(DBTransaction& transaction, DBFileUser& file, HBSerialKey<5>
 
 // Her host may have stored it by then.
 TEST_F(DBTransactionTest, ACommitThatIsGivenUpWhileItWaitsIsStoredWholeOrNotAtAll) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession hers;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> user = OpenSecond(hers);
   DBTransaction transaction;
   std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*user, orders, KNull, false);
   DBRecordCursor made(found);
@@ -1255,10 +1253,8 @@ TEST_F(DBTransactionTest, StoresNothingMoreInADeletedFile) {
 }
 
 TEST_F(DBTransactionTest, KeepsOthersFromItsRecordsAndTellsThemAfterwards) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction mine;
   DBTransaction their;
   DBRecordCursor a(*file, orders);
@@ -1306,10 +1302,8 @@ TEST_F(DBTransactionTest, NewRecordsBelongToOneTransaction) {
 
 // Who changes records without locking them must reckon with others, but what they delete stays deleted.
 TEST_F(DBTransactionTest, ChangesWithoutLocksBringNoRecordBack) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction mine, their;
   DBRecordCursor unlocked(*file, orders);
   unlocked.SetAccessFlags(DBCursor::kNoLocking);
@@ -1330,10 +1324,8 @@ TEST_F(DBTransactionTest, ChangesWithoutLocksBringNoRecordBack) {
 }
 
 TEST_F(DBTransactionTest, TemporaryTablesKeepTheirRecords) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   HBSerialKey<5> table;
   ASSERT_EQ(DBTempTableMgr::CreateTempTable(*theirs, table), 0);
   DBRecordCursor made(*theirs, table);
@@ -1413,10 +1405,8 @@ TEST_F(DBTransactionTest, TemporaryTablesMayGoBeforeIt) {
 }
 
 TEST_F(DBTransactionTest, LocksOfRecordsAreThoseOfTheLockManager) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction mine;
   DBRecordCursor cursor(*file, orders);
   ASSERT_TRUE(cursor.GetNext());
@@ -1635,10 +1625,8 @@ TEST_F(DBTransactionTest, DeletesRecords) {
 
 TEST_F(DBTransactionTest, DeletesAllThatIsAskedForOrNothing) {
   AddOrder(u"Cleo", u"1", u"1");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction their;
   DBRecordCursor last(*theirs, orders, HBSerialKey<9>(3));
   ASSERT_EQ(last.OpenRow(their), 0);
@@ -1778,10 +1766,8 @@ TEST_F(DBTransactionTest, DeletesNeighboursOfAllShapes) {
 
 // All records at once, also for those who are at work in the table.
 TEST_F(DBTransactionTest, EmptiesTables) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   EXPECT_EQ(GetOrders(*theirs), before);
   EXPECT_EQ(DBQueryProgramRunner(*file).DeleteTable(orders, false, 0), 3);  // the catalog still has it
   HBPosition index;

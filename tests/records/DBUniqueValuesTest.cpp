@@ -123,10 +123,8 @@ TEST_F(DBUniqueValuesTest, WhatSomebodyEntersDuringACommitIsChecked) {
 // He may take his time, and what others have entered meanwhile counts.
 TEST_F(DBUniqueValuesTest, OthersEnterTheirsWhileSomebodyIsAsked) {
   AddFields({{u"Place", kDataText, 0, DBField::kNotEmpty}});
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   struct : InteractiveErrorHandler {
     void Process(Error& error) override {
       if (error.GetCode() != 509) return;
@@ -163,10 +161,8 @@ TEST_F(DBUniqueValuesTest, WhatOthersEnterDuringTheLastQuestionCounts) {
   AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique},
              {u"Badge", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kUnique}});
   ASSERT_EQ(Add(u"A"), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   auto const change = [&](char16_t const* name, char16_t const* text) {
     DBTransaction transaction;
     DBRecordCursor order(*theirs, orders, HBSerialKey<9>(1));
@@ -216,10 +212,8 @@ TEST_F(DBUniqueValuesTest, FollowsAnIndexThatGoes) {
 // A session that makes records at the time knows no others that come meanwhile.
 TEST_F(DBUniqueValuesTest, LongValuesOfOthersCountAtOnce) {
   unistring const code(std::u16string(300, u'x'));
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction transaction;
   ASSERT_EQ(Enter(transaction, *theirs, u"Oslo"), 0);
   ASSERT_TRUE(DBRecordCursor(*theirs, orders).GetNext());
@@ -247,10 +241,8 @@ TEST_F(DBUniqueValuesTest, BuildsAnIndexThatIsGone) {
 
 // Their records lie with their user, and commits keep no index of them.
 TEST_F(DBUniqueValuesTest, TemporaryTablesHaveThemToo) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBFieldSpec const code = MakeTempTable(*theirs, DBField::kUnique);
   DBField const field(theirs->GetTableProxy(code.GetTableKey()).GetFieldCatalog(), code.GetFieldKey());
   DBRecordCursor cursor(*theirs, code.GetTableKey());

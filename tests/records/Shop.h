@@ -147,6 +147,13 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
 
+  // For somebody else, beside the first one.
+  std::shared_ptr<DBFileUser> OpenSecond(DBSession& other) {
+    EXPECT_EQ(file->SetShareable(true), 0);
+    std::shared_ptr<DBFileUser> second;
+    EXPECT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+    return second;
+  }
   void Reopen() {
     EXPECT_EQ(session.CloseFileUser(file), 0);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);

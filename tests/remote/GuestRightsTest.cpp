@@ -55,6 +55,16 @@ protected:
     ASSERT_EQ(set.Commit(), 0);
     AddGuest(name, password, set.GetKey());
   }
+  void ExpectToFinishOwnOrder(DBFileUser& guest) {
+    DBTransaction changes;
+    DBRecordCursor order(guest, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    for (char16_t const* const customer : {u"Cem", u"Cleo"}) {
+      EXPECT_EQ(Put(order, changes, u"Customer", customer), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+    }
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer"), "Cleo");
+  }
 };
 
 TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
@@ -196,15 +206,7 @@ TEST_F(GuestRightsTest, WhoMayOnlyCreateRecordsLocksNoOthers) {
   for (DBLockType const type : {kDBLockW, kDBLockX})
     EXPECT_EQ(DBLockMgr::Get().Lock(type, user, DBLock::MakePath(*fay.file, first), 0, nullptr),
               kErrorNoRecordAccess);
-  // Her own she finishes.
-  DBTransaction changes;
-  DBRecordCursor order(*fay.file, orders);
-  ASSERT_EQ(order.Create(changes), 0);
-  for (char16_t const* const name : {u"Cem", u"Cleo"}) {
-    EXPECT_EQ(Put(order, changes, u"Customer", name), 0);
-    EXPECT_EQ(changes.Commit(), 0);
-  }
-  EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer"), "Cleo");
+  ExpectToFinishOwnOrder(*fay.file);
 }
 
 // A rule that reads variables of the guest's process is for the commit, to which he sends them.
@@ -235,15 +237,7 @@ TEST_F(GuestRightsTest, WhoMayChangeSomeRecordsLocksFewOthers) {
       }
       EXPECT_EQ(last, expected);
     }
-    // A new one is his own, whatever the rule says of it.
-    DBTransaction changes;
-    DBRecordCursor order(*guest.file, orders);
-    ASSERT_EQ(order.Create(changes), 0);
-    for (char16_t const* const customer : {u"Cem", u"Cleo"}) {
-      EXPECT_EQ(Put(order, changes, u"Customer", customer), 0);
-      EXPECT_EQ(changes.Commit(), 0);
-    }
-    EXPECT_EQ(Get(DBRecordCursor(*file, orders, order.GetRowKey()), u"Customer"), "Cleo");
+    ExpectToFinishOwnOrder(*guest.file);  // whatever the rule says of it
   }
 }
 

@@ -105,6 +105,14 @@ protected:
   }
   ~KeptBackTest() override { HostWork::sIsWanted = true; }
 
+  void Make(DBRecordCursor& order, unistring const& customer, unistring const& memo) {
+    DBTransaction transaction;
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Customer", customer), 0);
+    ASSERT_EQ(Put(order, transaction, u"Memo", memo), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+
   void SetRule(DBPrivileges& set, char16_t const* formula) {
     ASSERT_EQ(set.SetCalculation(orders, DBAccess::kView,
                                  file->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
@@ -289,12 +297,8 @@ TEST_F(KeptBackTest, WhatSomebodyHasMadeIsWhole) {
   DBSession again{DBAuthenticationInfo(u"Eve", u"pear")};
   std::shared_ptr<DBFileUser> second;
   ASSERT_EQ(again.OpenFileUser(second, path), 0);
-  DBTransaction transaction;
   DBRecordCursor order(*second, orders);
-  ASSERT_EQ(order.Create(transaction), 0);
-  ASSERT_EQ(Put(order, transaction, u"Customer", u"Max"), 0);
-  ASSERT_EQ(Put(order, transaction, u"Memo", u"mine"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(Make(order, u"Max", u"mine"));
   EXPECT_EQ(Get(order, u"Memo"), "mine");
 }
 
@@ -753,12 +757,8 @@ TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
   std::shared_ptr<DBFileUser> here;
   ASSERT_EQ(max.OpenFileUser(there, path), 0);
   ASSERT_EQ(max.OpenFileUser(here, engine.GetPath()), 0);
-  DBTransaction transaction;
   DBRecordCursor created(*there, orders);
-  ASSERT_EQ(created.Create(transaction), 0);
-  ASSERT_EQ(Put(created, transaction, u"Customer", u"Ann"), 0);
-  ASSERT_EQ(Put(created, transaction, u"Memo", u"created"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(Make(created, u"Ann", u"created"));
   for (bool const isEdited : {false, true}) {
     LongScript::Beside(there, HBSerialKey<7>(1), true, [&] {
       if (isEdited) AddFields({{u"Whisper", kDataText}});
@@ -784,12 +784,8 @@ TEST_F(KeptBackTest, TheLongWorkOfOneKeepsNoOtherWaiting) {
 
 // The host does more for its guest meanwhile, and shows him no more, nor less.
 TEST_F(KeptBackTest, AScriptWithOtherRightsShowsWhatItsGuestSees) {
-  DBTransaction transaction;
   DBRecordCursor own(*remote, orders);
-  ASSERT_EQ(own.Create(transaction), 0);
-  ASSERT_EQ(Put(own, transaction, u"Customer", u"Max"), 0);
-  ASSERT_EQ(Put(own, transaction, u"Memo", u"hers"), 0);
-  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_NO_FATAL_FAILURE(Make(own, u"Max", u"hers"));
   auto const get = [&](HBSerialKey<9> const& row) {
     HBKey<30> place(orders);
     place.Append(KItems, row);

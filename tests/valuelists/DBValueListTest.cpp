@@ -240,10 +240,8 @@ TEST_F(DBValueListTest, FollowsTheRecords) {
   EXPECT_EQ(Open(customers)->GetDataSerialNumber(), before);
 
   // Another session sees the same values, and its changes reach this one at once.
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   if (!theirs->GetHost()) {  // who counts for himself
     EXPECT_EQ(Open(customers, false, theirs.get())->GetDataSerialNumber(), before);
   }
@@ -261,10 +259,8 @@ TEST_F(DBValueListTest, FollowsTheRecords) {
 TEST_F(DBValueListTest, FollowsFieldsThatOthersChange) {
   Order({{u"\u00D6l\rOslo", u"1"}, {u"12", u"1"}, {u"5", u"1"}});
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "5", "\u00D6l", "Oslo"}));
   DBValueListIterPtr const deferred = Open(customers, true, theirs.get());
   auto const change = [&](std::function<void(DBField&)> const& act) {
@@ -284,10 +280,8 @@ TEST_F(DBValueListTest, FollowsFieldsThatOthersChange) {
 TEST_F(DBValueListTest, OutlivesTheIndexOfItsField) {
   Order({{u"Ann", u"1"}, {u"Ben", u"2"}});
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBValueListIterPtr const typed = Open(customers, true, theirs.get());
   EXPECT_EQ(Complete(typed, u"A"), (Texts{"Ann"}));
   EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ben"))));
@@ -311,10 +305,8 @@ TEST_F(DBValueListTest, OpenListsFollowATableThatWasEmptied) {
 
 // Temporary tables are each user's own, though all have the same names.
 TEST_F(DBValueListTest, TemporaryTablesHaveListsOfTheirOwn) {
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   for (std::shared_ptr<DBFileUser> const& user : {file, theirs}) {
     unistring const name(user == file ? u"Ann" : u"Ben");
     DBFieldSpec const spec = MakeTempTable(*user);
@@ -359,10 +351,8 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
     list.SetPrimaryFieldSpec({sales, customer});
     list.SetSecondaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
   });
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   DBTransaction transaction;
   DBRecordCursor cursor(*theirs, orders, HBSerialKey<9>(1));
   ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"4"), 0);
@@ -406,10 +396,8 @@ TEST_F(DBValueListTest, FollowsGlobalValues) {
     list.SetSecondaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
   });
   HBSerialKey<5> const calculated = MakeOfField(u"Calculated", u"Customer", u"Chosen");
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   auto const choose = [&](DBFileUser& user, char16_t const* name) {
     DBTransaction transaction;
     DBRecordCursor cursor(user, orders);
@@ -557,10 +545,8 @@ TEST_F(DBValueListThreadsTest, ListsAreWholeBeforeTheIndexFollows) {
   Order({{u"\u00D6l\rOslo", u"1"}, {u"12", u"1"}});
   HBSerialKey<5> const customers = MakeOfField(u"Customers", u"Customer");
   EXPECT_EQ(Read(Open(customers)), (Texts{"12", "\u00D6l", "Oslo"}));
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   LateIndex index(*file, *theirs, orders, SpecOf(u"Customer").GetFieldKey(), Locale::kSwedish);
   EXPECT_EQ(Read(Open(customers, false, theirs.get())), (Texts{"12", "Oslo", "\u00D6l"}));
   EXPECT_TRUE(Open(customers, true, theirs.get())->IsValuePresent(Text(unistring(u"\u00F6l"))));
@@ -671,10 +657,8 @@ TEST_F(DBValueListTest, ShowsTheRepetitionThatIsAskedFor) {
   ASSERT_EQ(list.Open(), 0);
   list.SetSecondaryFieldSpec({orders, SpecOf(u"Phone").GetFieldKey(), 2});
   ASSERT_EQ(list.Commit(), 0);
-  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> theirs;
-  ASSERT_EQ(other.OpenFileUser(theirs, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
   for (DBFileUser* const user : {file.get(), theirs.get()}) {
     EXPECT_EQ(Read(Open(first, false, user)), (Texts{"Ann: 123", "Ben"}));
     EXPECT_EQ(Read(Open(second, false, user)), (Texts{"Ann: 456", "Ben: 234"}));

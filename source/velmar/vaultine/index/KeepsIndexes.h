@@ -3,23 +3,14 @@
 #include <utility>
 
 #include "HBKey.h"
+#include "support/ThreadScope.h"
 #include "vaultine/catalog/Patience.h"
 
 namespace Velmar {
 
 // While a commit of this thread keeps the indexes of a table from those who build them. It may have to wait for others then, and
 // the application hears of that. When it looks for records there, who builds an index for them would wait for this thread.
-class KeepsIndexes {
-public:
-  KeepsIndexes() noexcept { ++sCount; }
-  ~KeepsIndexes() { --sCount; }
-  KeepsIndexes(KeepsIndexes const&) = delete;
-  KeepsIndexes& operator=(KeepsIndexes const&) = delete;
-  static bool IsHere() noexcept { return sCount != 0; }
-
-private:
-  static inline thread_local int sCount = 0;
-};
+class KeepsIndexes : public ThreadScope<KeepsIndexes> {};
 
 // The reverse: while this thread builds an index of a table. Whoever hears how far that is can't commit changes of the table there, since
 // his commit would wait for this thread.

@@ -14,6 +14,7 @@
 #include "DBTableProxy.h"
 #include "support/Clock.h"
 #include "support/MemoryReserve.h"
+#include "support/ThreadScope.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBPatience.h"
@@ -128,17 +129,7 @@ private:
 };
 
 // Its thread begins anew itself when somebody commits in between, and related records are looked for but once each time.
-class FindsOnce {
-public:
-  FindsOnce() noexcept { ++sDepth; }
-  ~FindsOnce() { --sDepth; }
-  FindsOnce(FindsOnce const&) = delete;
-  FindsOnce& operator=(FindsOnce const&) = delete;
-  static bool IsHere() noexcept { return sDepth != 0; }
-
-private:
-  static inline constinit thread_local int sDepth = 0;
-};
+class FindsOnce : public ThreadScope<FindsOnce> {};
 
 // Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait: for a large set only
 // when it is read within some five seconds, since a commit gives up after ten.
