@@ -308,6 +308,27 @@ TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {
   EXPECT_EQ(getCustomers(2), "Ann Dora Emil Fay ");
 }
 
+TEST_F(TransactionHibernationTest, FoundSetsHaveNothingThatOthersHaveMadeInAnOlderCopy) {
+  UniversalPath const copy = engine.GetPath("Copy.jkd12");
+  ASSERT_EQ(file->Copy(copy), 0);
+  AddOrder(u"Emil", u"1", u"1");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*hers, orders, HBSerialKey<5>(1), false);
+    found->SetPersistence(true);
+    for (std::uint64_t const row : {1, 5}) found->AddRow(DBRow(HBSerialKey<9>(row)));
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  ASSERT_NO_FATAL_FAILURE(GoBackTo(copy));
+  AddOrder(u"Gus", u"1", u"1");
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(DBResultSet::Create(*hers, orders, HBSerialKey<5>(1))->GetRowCount(), 1);
+}
+
 // Each gets the number that the next one had.
 TEST_F(TransactionHibernationTest, FoundSetsKeepTheNewRecordsOfAllTransactions) {
   UniversalPath const copy = engine.GetPath("Copy.jkd12");

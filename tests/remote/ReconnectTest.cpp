@@ -501,6 +501,109 @@ TEST_F(ReconnectTest, SeesNewRecordsInTheirPlacesThatItsHostHasLost) {
   changes.Abort();
 }
 
+// What others have made in a backup since, or in a table that has got the key of a lost one, is nothing that she has found or stands on. So it is
+// for the other session of her process, which hasn't noticed, and nothing of what they find from then on goes.
+TEST_F(ReconnectTest, HasFoundNoneOfThoseThatHaveTheNumbersOfLostRecords) {
+  std::string const shop = engine.GetPath().StdioPath();
+  Exchange(shop, shop + ".former");
+  HBSerialKey<5> const notes = AddNotes();
+  auto const addNote = [&] {
+    DBTransaction changes;
+    ASSERT_EQ(DBRecordCursor(*file, notes).Create(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  };
+  AddOrder(u"Cleo", u"1", u"1");
+  addNote();
+  remote->GetHost()->TakeNews();
+  DBSession other{DBAuthenticationInfo(u"Ann", u"rose")};
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(other.OpenFileUser(second, path), 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*remote, orders, KNull, false);
+  std::shared_ptr<DBResultSet> const foundNotes = DBResultSet::Create(*remote, notes, KNull, false);
+  std::shared_ptr<DBResultSet> const foundBySecond = DBResultSet::Create(*second, orders, KNull, false);
+  for (std::uint64_t const row : {1, 3}) {
+    found->AddRow(DBRow(HBSerialKey<9>(row)));
+    foundBySecond->AddRow(DBRow(HBSerialKey<9>(row)));
+  }
+  foundNotes->AddRow(DBRow(HBSerialKey<9>(1)));
+  DBRecordCursor ann(*remote, orders, HBSerialKey<9>(1));
+  DBRecordCursor cleo(*remote, orders, HBSerialKey<9>(3));
+  DBRecordCursor cleoToSecond(*second, orders, HBSerialKey<9>(3));
+  ASSERT_EQ(Get(cleo, u"Customer"), "Cleo");
+  ASSERT_EQ(Get(cleoToSecond, u"Customer"), "Cleo");
+  ASSERT_TRUE(DBRecordCursor(*remote, notes, HBSerialKey<9>(1)).RowExists());
+
+  ASSERT_NO_FATAL_FAILURE(EndHost());
+  std::filesystem::copy_file(shop + ".former", shop, std::filesystem::copy_options::overwrite_existing);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  AddOrder(u"Dora", u"1", u"1");
+  ASSERT_EQ(AddTable(u"Bills"), notes);
+  addNote();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  {
+    DBTransaction changes;
+    EXPECT_EQ(Put(cleoToSecond, changes, u"Customer", u"Emil"), 101);
+  }
+  EXPECT_EQ(foundBySecond->GetRowCount(), 1);
+  DBTransaction changes;
+  EXPECT_EQ(Put(cleo, changes, u"Customer", u"Emil"), 101);
+  EXPECT_EQ(Put(ann, changes, u"Customer", u"Anna"), 0);
+  EXPECT_EQ(found->GetRowCount(), 1);
+  hers.ProcessNotifications();
+  EXPECT_TRUE(foundNotes->IsEmpty());
+  found->AddRow(DBRow(HBSerialKey<9>(3)));
+  hers.ProcessNotifications();
+  EXPECT_EQ(found->GetRowCount(), 2);
+}
+
+// Without any loss the numbers go on, and what she finds or makes at her new host stays, however late her other session hears of him.
+TEST_F(ReconnectTest, KeepsWhatSheFindsAfterAnOrdinaryRestart) {
+  AddOrder(u"Cleo", u"1", u"1");
+  remote->GetHost()->TakeNews();
+  ASSERT_NO_FATAL_FAILURE(EndHost());
+  ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  AddOrder(u"Dora", u"1", u"1");
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*remote, orders, KNull, false);
+  for (std::uint64_t const row : {1, 3, 4}) found->AddRow(DBRow(HBSerialKey<9>(row)));
+  DBRecordCursor dora(*remote, orders, HBSerialKey<9>(4));
+  hers.ProcessNotifications();
+  EXPECT_EQ(found->GetRowCount(), 3);
+  DBTransaction changes;
+  EXPECT_EQ(Put(dora, changes, u"Customer", u"Dorothy"), 0);
+}
+
+// Two offices began with copies of one file, and their hosts have the same address. What she has entered in one waits until she is back.
+TEST_F(ReconnectTest, GoesOnInNoOtherFileThatBeganAsACopyOfTheSame) {
+  std::string const shop = engine.GetPath().StdioPath();
+  auto const put = [&](char const* office) {
+    ASSERT_NO_FATAL_FAILURE(EndHost());
+    std::filesystem::copy_file(shop + office, shop, std::filesystem::copy_options::overwrite_existing);
+    Machine::SetPersistentID(unistring::FromASCII(office));
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  };
+  unistring const machine = Machine::GetPersistentID();
+  Exchange(shop, shop + ".north");
+  AddOrder(u"Sam", u"1", u"1");
+  Exchange(shop, shop + ".south");
+  Exchange(shop + ".north", shop);
+  AddOrder(u"Nils", u"1", u"1");
+  Exchange(shop, shop + ".north");
+  DBTransaction changes;
+  DBRecordCursor made(*remote, orders);
+  ASSERT_EQ(made.Create(changes), 0);
+  ASSERT_EQ(Put(made, changes, u"Customer", u"Nora"), 0);
+  put(".south");
+  EXPECT_EQ(hers.ReconnectFile(*remote), 100);
+  put(".north");
+  EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  Machine::SetPersistentID(machine);
+}
+
 // More records have come and gone since then than a host gives numbers for at once.
 TEST_F(ReconnectTest, ANewRecordKeepsItsPlaceInAMuchOlderFile) {
   constexpr std::uint32_t kMany = (1 << 24) + 1'000;

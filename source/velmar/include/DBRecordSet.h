@@ -88,6 +88,7 @@ private:
   DBAbstractRidList& GetOwnRowIdList() const override;
   void UseOwnList(bool withAllRows);
   bool IsCurrent() const;
+  void LeaveReplacedRows();
 
   std::unique_ptr<DBRidList> mOwnRows;
   DBRidList* mRows;

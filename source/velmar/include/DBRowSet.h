@@ -75,6 +75,8 @@ public:
   virtual void PruneRow(HBSerialKey<9> const& /*row*/) {}  // KAll: every row
   virtual void IncludeRows(DBAbstractRidList& /*rows*/) {}
   virtual void PruneRows(DBAbstractRidList& /*rows*/) {}
+  // Others have these numbers by now, but for new records of its user.
+  virtual void LeaveRows(std::uint64_t first, std::uint64_t last);
   virtual void FilterRows();
   virtual void FlushSummary(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 

@@ -151,6 +151,9 @@ public:
   DBRecordNotifications& GetNotifications() noexcept { return *mNotifications; }
   bool HasNotifications() const;
   void ProcessNotifications();
+  // Before its user finds records, or changes one that he has found: after his host was killed, or an older copy has taken the file's place,
+  // others may have its number. What he has found of these has gone then.
+  void FollowReplacedRows();
   void NotifyDataChange(std::uint32_t kind, HBSerialKey<9> const* row, DBFieldSpec const* field);
   void FlushSummaries(HBSerialKey<9> const* row, HBSerialKey<5> const* field);
 

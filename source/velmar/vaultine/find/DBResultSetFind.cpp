@@ -33,10 +33,11 @@ DBError WithFind(DBResultSet& set, std::shared_ptr<DBRequestSet> const& requests
   return error != 0 ? error : action(find);
 }
 
-// What is found in another table would pass for records of the set's own one.
+// What is found in another table would pass for records of the set's own one; and what has come under the number of a lost record, for that.
 DBError CheckTable(DBResultSet const& set, DBFileUser const& fileUser, HBSerialKey<5> const& table) {
   if (set.GetStatus() != 0) return set.GetStatus();
-  DBTableProxy const& own = set.GetTableProxy();
+  DBTableProxy& own = set.GetTableProxy();
+  own.FollowReplacedRows();
   DBTableProxy const& asked = fileUser.GetTableProxy(table);
   bool const isOther = !(asked.GetTableKey() == own.GetTableKey()) ||
                        asked.GetFileUser().GetMainFile() != own.GetFileUser().GetMainFile();

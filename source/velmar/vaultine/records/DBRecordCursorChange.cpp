@@ -187,6 +187,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   }
   // Whoever has begun something ends it, also an edit of fields that these records follow.
   if (mFileUser->IsAboutToClose() && !HasAccessFlag(kNoLocking)) return kErrorFileClosed;
+  mProxy->FollowReplacedRows();
   if (!mRow.IsKnownKey()) return kErrorNoRecord;
   MemoryReserve const reserve;  // until the transaction knows of the lock, which would stay
   DBError error = mProxy->HasOwnRecords() ? transaction.LockTable(*mProxy) : LockRow(transaction, purpose);

@@ -8,6 +8,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "vaultine/rowlists/DBRidListView.h"
+#include "vaultine/schema/FileOpenings.h"
 
 namespace Velmar {
 
@@ -130,6 +131,7 @@ std::shared_ptr<DBResultSet> DBResultSet::Create(DBFileUser& fileUser, HBSerialK
       set->IncludeAll(true);
     }
     proxy.AddRowSet(set);
+    if (isNamed) set->LeaveReplacedRows();
   }
   if (hasAll && isNamed && set->GetStatus() == 0 && !set->IsCurrent()) set->FilterRows();
   return set;
@@ -276,6 +278,20 @@ void DBResultSet::FlushToDisk() {
   GetPosition().PutSwapped(KDataModCount, mChoice);
   if (!GetTableProxy().IsForeignTable() && !GetPosition().NodeExists(KAlias))
     GetPosition().Put(KAlias, GetTableKey());
+  if (DBFile const* const file = GetTableProxy().GetFileUser().GetMainFile();
+      file && !GetTableProxy().HasOwnRecords())
+    FileOpenings::Keep(*file, GetPosition());
+}
+
+// An older copy may have taken the file's place since it was stored.
+void DBResultSet::LeaveReplacedRows() {
+  DBFile const* const file = GetTableProxy().GetFileUser().GetMainFile();
+  if (GetStatus() != 0 || mHasAll || !file) return;
+  FileOpenings::Names const known = FileOpenings::GetKept(GetPosition());
+  if (known.empty() || known.contains(file->GetIncarnationID())) return;
+  std::uint64_t const last =
+      FileOpenings(HBPosition(file, KNull)).FindLast(GetTableProxy().GetTableKey(), known);
+  if (last != FileOpenings::kAll) LeaveRows(last + 1, FileOpenings::kAll);
 }
 
 void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, bool resetOrder) {

@@ -13,6 +13,7 @@
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "DBTransaction.h"
 #include "support/Task.h"
 #include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/records/DBRowReader.h"
@@ -685,6 +686,28 @@ std::int64_t DBRowSet::FindFormerPlace(HBSerialKey<9> const& row) {
     }
   }
   return before == row ? mSortTree->GetCount() + 1 : before == KBegin ? 1 : mSortTree->Find(before) + 1;
+}
+
+void DBRowSet::LeaveRows(std::uint64_t first, std::uint64_t last) {
+  auto const isLeft = [&](HBSerialKey<9> const& row) {
+    DBHeldRow const* const held = mProxy.FindWorkingValues(row);
+    return row.GetValue() >= first && row.GetValue() <= last && !(held && held->state == DBTransaction::kNew);
+  };
+  if (IsMasterSet()) {
+    PruneRow(KAll);  // the order alone: the list is right
+  } else {
+    DBTempRidList left(mFileUser);
+    DBRidListIter each(GetRowIdList());
+    if (first > 1) each.GotoRid(HBSerialKey<9>(first - 1));
+    for (HBSerialKey<9> row; each.NextRid(row) && row.GetValue() <= last;) {
+      if (isLeft(row)) left.Add(row);
+    }
+    PruneRows(left);
+  }
+  std::lock_guard const lock(mCursorsMutex);
+  for (DBCursor* const cursor : mCursors) {
+    if (cursor->IsValidRowKey() && !cursor->IsFindRequest() && isLeft(cursor->GetRowKey())) cursor->GetEnd();
+  }
 }
 
 void DBRowSet::ResetCursorOffsets(std::int64_t behind) {

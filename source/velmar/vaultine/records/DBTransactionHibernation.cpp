@@ -232,7 +232,7 @@ void RestoreGaps(DBSession const& session, std::list<FoundSetGap>& gaps, HBPosit
 // themselves.
 void SaveNumbers(DBTableProxy& table, DBHeldRows const& held, HBPosition& saved) {
   DBFileUser const& fileUser = table.GetFileUser();
-  HBFile* const file = fileUser.GetMainFile();
+  DBFile* const file = fileUser.GetMainFile();
   if (held.made == 0 || !fileUser.IsLocal() || table.HasOwnRecords()) return;
   if (!file->IsFilePaused()) table.GetFacts().StoreRowIds(file, table.GetTableKey());
   // Without the lock of who changes fields or copies the file: nobody waits for them who falls asleep.

@@ -153,6 +153,7 @@ Error DBHostedFile::Open(Permission) {
   bool const isThere = HBPosition(this, KNull).NodeExists(KStatus);
   if (!IsOpen()) return GetLossReason();
   if (!isThere) return kErrorNeedsRecovery;
+  mOpenings = FileOpenings::GetNames(HBPosition(this, KNull));
   std::lock_guard const lock(sHostedMutex);
   sHosted.push_back(this);
   return 0;
@@ -463,11 +464,13 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   };
   if (isThere()) return LoginLater(session);
   UniversalPath path;
+  unistring machine;
   bool wasEncrypted = false;  // whoever has taken the place of such a host would get everybody's password
   {
     std::lock_guard const lock(sHostedMutex);
     path = mHostedPath;
     wasEncrypted = mConnection->IsEncrypted();
+    machine = mConnection->GetRemotePersistentID();
   }
   if (unistring const name = path.GetName(); !standby.empty())
     MakePathFromNetAddress(path, RCNetAddress(standby), name);
@@ -500,14 +503,19 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     if (failure != 0) mIncarnation = incarnation;
   }
   if (failure != 0) error = DBError(DBFileError(kErrorCannotOpenFile, failure, mHostedPath, unistring()));
-  if (error == 0) error = FindSameFile();
+  FileOpenings::Names openings;
+  HostedCopy::FindLast findLast;
+  bool const isElsewhere = standby.empty() && mConnection->GetRemotePersistentID() != machine;
+  if (error == 0) error = FindSameFile(isElsewhere, openings, findLast);
   if (error == 0) error = LoginAll(session, users);
   if (error == 0) mHolds.Renew(*this, mIncarnation == incarnation);
   mHasBegunAnew |= error == 0 && mIncarnation != incarnation;
   SetSupplier(&mCopy);  // from here on others wait for what they look for
   // What it has committed last may be lost, and then the counts of changes tell nothing.
-  if (error == 0) error = DBError(mCopy.CompareWithHost(mIncarnation == incarnation));
+  bool const isSameOpening = mIncarnation == incarnation;
+  if (error == 0) error = DBError(mCopy.CompareWithHost(isSameOpening, isSameOpening ? nullptr : findLast));
   if (error == 0) {
+    mOpenings = openings;
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);
     SetLossReason(0);
@@ -531,8 +539,10 @@ void DBHostedFile::UsePath(UniversalPath const& path) {
   mHostedPath = path;
 }
 
-// The host may have another one of that name by now.
-DBError DBHostedFile::FindSameFile() {
+// The host may have another one of that name by now. In another network somebody else may have his address, and a file that began as a copy of
+// the same: it has gone its own way since.
+DBError DBHostedFile::FindSameFile(bool isElsewhere, FileOpenings::Names& openings,
+                                   HostedCopy::FindLast& findLast) {
   HBTempPosition now;
   HBPosition::NodeState state = HBPosition::kNoNode;
   if (Error const error = Download(KStatus, now, state, false); error != 0) return DBError(error);
@@ -540,7 +550,14 @@ DBError DBHostedFile::FindSameFile() {
   path.Concat(KStatus, KModified);
   std::uint32_t created = 0;
   now.GetSwapped(path, created);
-  return created == InternalCreation()
+  openings = FileOpenings::GetNames(now);
+  FileOpenings::Names known = mOpenings;
+  bool const isAnother = isElsewhere && FileOpenings::HaveParted(known, openings);
+  known.insert(GetIncarnationID());
+  findLast = [there = FileOpenings(now), known](HBSerialKey<5> const& table) {
+    return there.FindLast(table, known);
+  };
+  return created == InternalCreation() && !isAnother
              ? DBError()
              : DBFileError(kErrorFileClosed, Error(20404), mHostedPath, unistring());
 }

@@ -12,6 +12,7 @@
 #include "vaultine/remote/HostedNeeds.h"
 #include "vaultine/remote/KeptRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
+#include "vaultine/schema/FileOpenings.h"
 
 namespace Velmar {
 
@@ -92,7 +93,7 @@ private:
                    RCConnectionPtr& connection) const;
   DBError OpenThere(RCConnectionPtr const& connection);
   void UsePath(UniversalPath const& path);
-  DBError FindSameFile();
+  DBError FindSameFile(bool isElsewhere, FileOpenings::Names& openings, HostedCopy::FindLast& findLast);
   DBError Note(DBError const& error);
   std::uint32_t AskForNews();  // the number of the last, or 0
   using FileUsers = std::vector<std::shared_ptr<DBFileUser>>;
@@ -141,6 +142,7 @@ private:
       mKept;  // one for all copies that this process has of the file, by several names of its host
   std::uint32_t mRandomSeed = 0;
   std::uint64_t mIncarnation = 0;
+  FileOpenings::Names mOpenings;          // that the file had seen when the copy was compared with it
   std::optional<unistring> mSharedID;     // of the encryption that the file has at its host
   bool mTakesRecordsWithCommits = false;  // the host
   bool mTellsOfRights = false;            // the same

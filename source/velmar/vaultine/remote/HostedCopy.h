@@ -124,8 +124,10 @@ public:
   // news were counted, which was before the question.
   void TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPosition const& come);
 
-  // After the connection was lost: what the host has otherwise by now goes, or all records.
-  Error CompareWithHost(bool keepsRecords = true);
+  // After the connection was lost: what the host has otherwise by now goes, or all records. Behind a table's last one that this knows they are
+  // others than before.
+  using FindLast = std::function<std::uint64_t(HBSerialKey<5> const& table)>;
+  Error CompareWithHost(bool keepsRecords = true, FindLast const& findLast = nullptr);
 
 private:
   using Place = HBKey<30>;
@@ -201,6 +203,7 @@ private:
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
   Error RefreshPlaces();
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
+  void AddReplaced(HBSerialKey<5> const& table, std::uint64_t last, DBNotifyLists& differences);
 
   DBFile& mFile;
   Host& mHost;

@@ -9,6 +9,7 @@
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/FileOpenings.h"
 
 namespace Velmar {
 
@@ -59,7 +60,7 @@ std::vector<HBKey<10>> FindStoredResults(HBPosition const& root, HBAbstractKey c
 }  // namespace
 
 // The host tells of all that changes from the first reading of a table on, so nothing falls between.
-Error HostedCopy::CompareWithHost(bool keepsRecords) {
+Error HostedCopy::CompareWithHost(bool keepsRecords, FindLast const& findLast) {
   if (Error const error = RefreshPlaces(); error != 0) return error;
   std::vector<std::pair<HBSerialKey<5>, bool>> tables;  // true: nothing is left of its records to compare
   {
@@ -80,6 +81,7 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
   for (auto const& [table, haveGone] : tables) {
     DBNotifyLists differences;
     differences.allChanged = haveGone;
+    if (findLast) AddReplaced(table, findLast(table), differences);
     Error error;
     if (keepsRecords) error = RefreshList(table, differences);
     if (keepsRecords && error == 0) error = CompareRecords(table, differences);
@@ -93,6 +95,14 @@ Error HostedCopy::CompareWithHost(bool keepsRecords) {
     mTables[table].gone.Clear();
   }
   return 0;
+}
+
+// Nobody here can have found any behind the last one that there was.
+void HostedCopy::AddReplaced(HBSerialKey<5> const& table, std::uint64_t last, DBNotifyLists& differences) {
+  HBSerialKey<9> known(FileOpenings::kAll);
+  if (last == FileOpenings::kAll) return;
+  if (HasList(table) && !DBRidListIter(mFile.GetMasterRecList(table)).GetLastRid(known)) return;
+  if (known.GetValue() > last) differences.replaced.Add(last + 1, known.GetValue());
 }
 
 // What catalogs keep. What of it is other at the host comes into its place in one change. Indexes and containers go, since they may
@@ -117,6 +127,7 @@ Error HostedCopy::RefreshPlaces() {
     HBPosition::NodeState state = HBPosition::kNoNode;
     Error const error = mHost.Download(place, now, state, false);
     bool const isHeldBack = error == kErrorLockConflict || error == kErrorAccessDenied;
+    if (error == 0 && place == KStatus) FileOpenings::Follow(now, mFile);  // no definition depends on them
     if (isHeldBack && !(place == KStatus)) {
       // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
       gone.push_back(place);

@@ -36,12 +36,12 @@ void DBRowRanges::Add(DBRowRanges const& other) {
 }
 
 bool DBNotifyLists::IsEmpty() const noexcept {
-  return created.IsEmpty() && changed.IsEmpty() && deleted.IsEmpty() && others.IsEmpty() && !allChanged &&
-         !truncated;
+  return created.IsEmpty() && changed.IsEmpty() && deleted.IsEmpty() && others.IsEmpty() &&
+         replaced.IsEmpty() && !allChanged && !truncated;
 }
 
 void DBNotifyLists::Clear() noexcept {
-  for (DBRowRanges* const list : {&created, &changed, &deleted, &others}) list->Clear();
+  for (DBRowRanges* const list : {&created, &changed, &deleted, &others, &replaced}) list->Clear();
   allChanged = truncated = false;
 }
 
@@ -75,6 +75,7 @@ void DBNotifyLists::AddBeside(DBNotifyLists const& same) {
   created.Add(same.created);
   deleted.Add(same.deleted);
   others.Add(same.others);
+  replaced.Add(same.replaced);
   same.changed.ForEachRange([&](std::uint64_t first, std::uint64_t last) { Add(first, last, kChanged); });
 }
 
@@ -91,6 +92,7 @@ void DBTableChanges::Add(std::uint32_t sessionId, DBNotifyLists const& changes) 
   LockMutex const lock(mMutex);
   mParts.back().Of(mFollowersOf.contains(sessionId) ? sessionId : kOthers).Add(changes);
   mCount.fetch_add(1, std::memory_order_release);
+  if (!changes.replaced.IsEmpty()) mReplaced.fetch_add(1, std::memory_order_release);
 }
 
 // At the end: what has come before is not for him, or he has just read it.
@@ -132,6 +134,7 @@ DBTableChanges::Reader::Reader(DBTableChanges& changes, std::uint32_t sessionId,
   mChanges.Enter(mNext);
   ++mChanges.mFollowersOf[sessionId];
   mSeen = mChanges.mCount.load(std::memory_order_relaxed);
+  mSeenReplaced = mChanges.mReplaced.load(std::memory_order_relaxed);
   mChanges.mReaders.fetch_add(mWeight, std::memory_order_release);
 }
 
@@ -160,6 +163,7 @@ void DBTableChanges::Reader::Read(DBNotifyLists& news) {
   mChanges.Enter(mNext);
   mChanges.Leave(former);
   mSeen = mChanges.mCount.load(std::memory_order_relaxed);
+  mSeenReplaced = mChanges.mReplaced.load(std::memory_order_relaxed);
 }
 
 // --- What one file user is told ----------------------------------------------------------------------------

@@ -62,6 +62,7 @@ struct VELMAR_EXPORT DBNotifyLists {
   DBRowRanges changed;
   DBRowRanges deleted;
   DBRowRanges others;       // told without saying what
+  DBRowRanges replaced;     // before the rest these went, and others may have their numbers; see FileOpenings
   bool allChanged = false;  // then `changed` is empty
   bool truncated = false;   // before the rest
 
@@ -92,6 +93,9 @@ public:
 
     std::uint64_t CountChanges() const noexcept { return mChanges.mCount.load(std::memory_order_acquire); }
     bool HasNews() const noexcept { return mSeen != mChanges.mCount.load(std::memory_order_acquire); }
+    bool HasReplaced() const noexcept {
+      return mSeenReplaced != mChanges.mReplaced.load(std::memory_order_acquire);
+    }
     void Read(DBNotifyLists& news);
 
   private:
@@ -100,6 +104,7 @@ public:
     std::uint32_t const mWeight;  // among those who want to hear of changes
     std::list<Part>::iterator mNext;
     std::atomic<std::uint64_t> mSeen;
+    std::atomic<std::uint64_t> mSeenReplaced;
   };
 
   DBTableChanges() : mParts(1) {}
@@ -127,6 +132,7 @@ private:
   std::list<Part> mParts;                               // the last one gets what comes
   std::map<std::uint32_t, std::uint32_t> mFollowersOf;  // by session
   std::atomic<std::uint64_t> mCount{0};
+  std::atomic<std::uint64_t> mReplaced{0};  // how often records were
   std::atomic<std::uint32_t> mReaders{0};
   std::atomic<std::uint64_t> mCommits{0};
 };
@@ -141,6 +147,7 @@ public:
   void AddNotification(DBAbstractRidList& rows, std::uint32_t code);
   void AddNotification(std::uint32_t code);
   bool HasNotifications() const;
+  bool HasReplaced() const noexcept { return mReader && mReader->HasReplaced(); }
   // Of the file's records, by everybody.
   std::uint64_t CountChanges() const noexcept { return mReader ? mReader->CountChanges() : 0; }
   void Clear();

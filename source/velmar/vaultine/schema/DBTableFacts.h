@@ -6,11 +6,14 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
+#include "DBFile.h"
 #include "HBPosition.h"
 #include "vaultine/schema/DBCommitLine.h"
 #include "vaultine/schema/DBFormerRows.h"
+#include "vaultine/schema/FileOpenings.h"
 #include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
@@ -74,11 +77,11 @@ public:
     mUsualCounts[session % kSessions].store(static_cast<std::uint32_t>(std::min(count, kMost)),
                                             std::memory_order_relaxed);
   }
-  void StoreRowIds(HBFile* file, HBAbstractKey const& table) {
+  void StoreRowIds(DBFile* file, HBAbstractKey const& table) {
     Store(file, table, [&] { return std::max(mLastRow, mStoredRow); });
   }
   // When the file closes: nobody needs any more what was stored ahead.
-  void StoreLastRowId(HBFile* file, HBAbstractKey const& table) {
+  void StoreLastRowId(DBFile* file, HBAbstractKey const& table) {
     Store(file, table, [&] {
       mKeptRow = 0;
       return mLastRow;
@@ -86,7 +89,7 @@ public:
   }
   // For those who outlive this process, and come back to the next one with records that have the numbers taken so far: these are on the
   // disk then. Few wait for it, since many others go there along with them.
-  void KeepRowIds(HBFile* file, HBAbstractKey const& table) {
+  void KeepRowIds(DBFile* file, HBAbstractKey const& table) {
     auto const areKept = [&] {
       std::lock_guard const lock(mMutex);
       return mLastRow <= mKeptRow;
@@ -103,7 +106,7 @@ public:
   // The table has been deleted; another one may get its key.
   void Forget() {
     std::lock_guard const lock(mMutex);
-    mHasRowIds = false;
+    mHasRowIds = mIsInOpening = false;
     mLastRow = mStoredRow = mKeptRow = mRowBefore = 0;
     mDeleted.clear();
     mHasNoIndex = false;
@@ -164,17 +167,22 @@ public:
 
 private:
   template <class ChooseLast>
-  void Store(HBFile* file, HBAbstractKey const& table, ChooseLast const& chooseLast) {
+  void Store(DBFile* file, HBAbstractKey const& table, ChooseLast const& chooseLast) {
     // Else one who was overtaken on his way to the file would leave an older number there, and the next opening would give
     // those of records out again.
     HBWholeChange const change(file);
     HBSerialKey<9> last;
+    bool isFirst = false;
+    std::uint64_t before = 0;
     {
       std::lock_guard const lock(mMutex);
       std::uint64_t const chosen = chooseLast();
       if (chosen == mStoredRow) return;
+      isFirst = !std::exchange(mIsInOpening, true);
+      before = mRowBefore;
       last = mStoredRow = chosen;
     }
+    if (isFirst) FileOpenings::Note(*file, table, before);
     HBKey<10> counter;
     counter.Concat(table, KSerNum);
     HBPosition(file, KNull).Put(counter, last);
@@ -201,6 +209,7 @@ private:
   std::uint64_t mStoredRow = 0;  // in the file, which may be ahead
   std::uint64_t mKeptRow = 0;    // on the disk
   std::uint64_t mRowBefore = 0;  // the last one when the file was opened
+  bool mIsInOpening = false;     // see FileOpenings
   std::set<std::uint64_t> mDeleted;
   std::atomic<bool> mHasNoIndex{false};
   std::set<HBSerialKey<5>> mCurrentIndexes;

@@ -762,6 +762,10 @@ std::uint64_t DBTableProxy::GetDataVersion() const {
 
 bool DBTableProxy::HasNotifications() const { return mNotifications->HasNotifications(); }
 
+void DBTableProxy::FollowReplacedRows() {
+  if (mNotifications->HasReplaced()) ProcessNotifications();
+}
+
 namespace {
 
 void AddTo(DBAbstractRidList& list, DBRowRanges const& rows) {
@@ -790,6 +794,9 @@ void DBTableProxy::ProcessNotifications() {
     for (auto const& set : sets) set->PruneRow(KAll);
     NotifyDataChange(kRecordsDeleted, nullptr, nullptr);
   }
+  news.replaced.ForEachRange([&](std::uint64_t first, std::uint64_t last) {
+    for (auto const& set : sets) set->LeaveRows(first, last);
+  });
   DBRidList& all = GetMasterRecList();
   // Full ranges tell of more rows than there are: between old records and new ones lie the numbers of all that have gone since, which
   // may be billions.
