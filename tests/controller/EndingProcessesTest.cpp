@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <malloc.h>
+#include <unistd.h>
 
 #include <array>
 #include <filesystem>
@@ -378,6 +380,39 @@ TEST_F(ForkedProcessesTest, ADaemonOpensAnewWhatItsParentHasChanged) {
                 }),
             0);
   EXPECT_EQ(ReadAll(folder), 123);
+}
+
+// Then their numbers are those of its own files.
+TEST_F(ForkedProcessesTest, ADaemonMayCloseAllThatItsParentHadOpen) {
+  for (bool const isLogged : {false, true}) {
+    SCOPED_TRACE(isLogged);
+    board.answered = 0;
+    TestFolder const own;
+    auto const work = [&](Worker& worker) {
+      worker.Start(isLogged);
+      worker.Create("List.jkd12");
+      worker.Expect(worker.Add(1) == 0, "can't add");
+    };
+    auto const goOn = [](Worker& worker) {
+      constexpr int kMost = 300;
+      int const log = ::open(worker.PathOf("log.txt").StdioPath().c_str(), O_CREAT | O_RDWR, 0600);
+      for (int i = STDERR_FILENO + 1; i < kMost; ++i) {
+        if (i != log) ::close(i);
+      }
+      while (::dup(log) < kMost) continue;
+      worker.Expect(worker.Add(7) != 0, "adds to a file that it has closed");
+      worker.file.reset();
+      worker.Expect(std::filesystem::file_size(worker.PathOf("log.txt").StdioPath()) == 0,
+                    "writes into another file");
+      worker.Expect(::fcntl(log, F_GETFD) == 0, "closes another file");
+      worker.Open(worker.PathOf("List.jkd12"));
+      worker.Expect(worker.Add(2) == 0, "can't add to what it has opened");
+    };
+    EXPECT_EQ(RunDaemon(
+                  own.GetPath(), work, [](std::unique_ptr<Worker>& worker) { worker.reset(); }, goOn),
+              0);
+    EXPECT_EQ(ReadAll(own), 12);
+  }
 }
 
 // Whoever tries it hears so.

@@ -226,6 +226,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   }
   mPosition = 0;
   mDisk = info.st_dev;
+  mNode = info.st_ino;
   mWritable = writes && !(flags & kOnlyReads);
   mFlushFailure = 0;
   mOpenedBy = ::getpid();
@@ -233,10 +234,21 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   return 0;
 }
 
+// Many a daemon closes all descriptors that its parent has left to it, and opens files of its own.
+bool File::HasLostDescriptor() const {
+  struct stat info;
+  return mOpenedBy != ::getpid() &&
+         (::fstat(mDescriptor, &info) != 0 || info.st_dev != mDisk || info.st_ino != mNode);
+}
+
 Error File::TakeOver(int milliseconds) {
   int const shared = mDescriptor;
   if (shared < 0) return kErrorFileNotOpen;
   if (mOpenedBy == ::getpid()) return 0;
+  if (HasLostDescriptor()) {
+    mDescriptor = -1;
+    return kErrorFileNotOpen;
+  }
   int own = -1;
   if (mKind == kKindTemporary) {  // others that the parent has forked write there, too
     File copy;
@@ -267,8 +279,9 @@ Error File::TakeOver(int milliseconds) {
 }
 
 Error File::CloseDescriptor() {
+  bool const isLost = IsOpen() && HasLostDescriptor();
   int const descriptor = mDescriptor.exchange(-1);
-  if (descriptor < 0) return kErrorFileNotOpen;
+  if (descriptor < 0 || isLost) return kErrorFileNotOpen;
   while (mCalls.load() != 0) std::this_thread::sleep_for(std::chrono::microseconds(50));
   std::size_t size = 0;
   int number = 0;

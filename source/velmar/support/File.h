@@ -132,12 +132,14 @@ public:
 private:
   class Call;
   Error CloseDescriptor();
+  bool HasLostDescriptor() const;
   Error Failure(int number, std::int64_t offset) const;
 
   UniversalPath mPath;
   Kind mKind = kKindLocal;
   std::atomic<int> mDescriptor{-1};
   std::atomic<std::uint64_t> mDisk{0};
+  std::uint64_t mNode = 0;
   int mOpenedBy = 0;                             // the process, to whom the lock belongs
   mutable std::atomic<std::uint32_t> mCalls{0};  // under way
   std::mutex mFlushing;
