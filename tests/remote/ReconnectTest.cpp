@@ -558,6 +558,46 @@ TEST_F(ReconnectTest, HasFoundNoneOfThoseThatHaveTheNumbersOfLostRecords) {
   EXPECT_EQ(found->GetRowCount(), 2);
 }
 
+// So it is whether she or the next order is faster, and also when the file has forgotten its first openings. What is still there stays found.
+TEST_F(ReconnectTest, LeavesNoOrderButLostOnes) {
+  constexpr int kOpenings = 18;
+  std::string const shop = engine.GetPath().StdioPath();
+  int count = 2;
+  auto const restart = [&](char const* from) {
+    ASSERT_NO_FATAL_FAILURE(EndHost());
+    if (from)
+      std::filesystem::copy_file(shop + from, shop, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  };
+  for (int opening = 0; opening <= kOpenings; ++opening) {
+    SCOPED_TRACE(opening);
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    std::filesystem::copy_file(shop, shop + ".left", std::filesystem::copy_options::overwrite_existing);
+    AddOrder(u"Cleo", u"1", u"1");
+    remote->GetHost()->TakeNews();
+    std::shared_ptr<DBResultSet> const found = DBResultSet::Create(*remote, orders, KNull, false);
+    found->IncludeAll(false);
+    ASSERT_EQ(found->GetRowCount(), count + 1);
+    HBSerialKey<9> last;
+    ASSERT_TRUE(DBRidListIter(found->GetRowIdList()).GetLastRid(last));
+    DBRecordCursor cleo(*remote, orders, last);
+    ASSERT_EQ(Get(cleo, u"Customer"), "Cleo");
+    ASSERT_NO_FATAL_FAILURE(restart(".left"));
+    bool const isFaster = opening % 2 != 0;
+    if (isFaster) {
+      ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    }
+    AddOrder(u"Dora", u"1", u"1");
+    if (!isFaster) {
+      ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    }
+    DBTransaction changes;
+    EXPECT_EQ(Put(cleo, changes, u"Quantity", u"5"), 101);
+    hers.ProcessNotifications();
+    EXPECT_EQ(found->GetRowCount(), count++);
+  }
+}
+
 // Without any loss the numbers go on, and what she finds or makes at her new host stays, however late her other session hears of him.
 TEST_F(ReconnectTest, KeepsWhatSheFindsAfterAnOrdinaryRestart) {
   AddOrder(u"Cleo", u"1", u"1");
@@ -987,9 +1027,7 @@ TEST_F(ReconnectTest, NothingIsReadOfWhatHasNotCome) {
 class PricesTest : public ReconnectTest {
 protected:
   // By which orders look up theirs.
-  void AddPrices() {
-    HBSerialKey<5> prices;
-    HBSerialKey<5> columns[2];
+  void AddPrices(std::uint32_t options = 0) {
     {
       DBSchema schema(*file);
       DBTableAliasCatalog& graph = schema.GetTableAliasCatalog();
@@ -1005,6 +1043,7 @@ protected:
         ASSERT_EQ(field.SetName(i == 0 ? u"Who" : u"Price"), 0);
         field.SetFieldType(DBField::kDataField);
         field.SetDataType(i == 0 ? kDataText : kDataNumber);
+        if (i == 0) field.SetOptions(options);
         ASSERT_EQ(field.Commit(), 0);
         columns[i] = HBSerialKey<5>(field.GetKey());
       }
@@ -1036,6 +1075,18 @@ protected:
       ASSERT_EQ(changes.Commit(), 0);
     }
   }
+  // Who has it: the number that it gets by itself.
+  unistring AddPrice(DBFileUser& fileUser, DBTransaction& changes) {
+    DBRecordCursor price(fileUser, prices);
+    DBData who;
+    EXPECT_EQ(price.Create(changes), 0);
+    EXPECT_EQ(price.GetData(who, DBFieldSpec(prices, columns[0]),
+                            DBField(price.GetTableProxy().GetFieldCatalog(), columns[0])),
+              0);
+    return who.GetAsText().AsUnistring();
+  }
+  HBSerialKey<5> prices;
+  HBSerialKey<5> columns[2];
 };
 
 // What can't be looked up isn't taken for missing.
@@ -1056,6 +1107,62 @@ TEST_F(PricesTest, NothingIsLookedUpWithoutItsHost) {
   EXPECT_EQ(Put(order, changes, u"Customer", u"Ben"), 0);
   EXPECT_EQ(Get(order, u"Price"), "8");
   EXPECT_EQ(changes.Commit(), 0);
+}
+
+// A kill has taken the last customer from the host, and the next one has his number, or will get it.
+TEST_F(PricesTest, ANewOrderGoesToNobodyElse) {
+  enum { kToLost, kToFormer, kToNobody, kToOwn };
+  struct {
+    int goes;
+    bool isLost;
+    bool isTaken;
+    int error;
+  } const cases[] = {{kToLost, false, true, 0},  {kToLost, true, false, 307}, {kToLost, true, true, 307},
+                     {kToFormer, true, true, 0}, {kToNobody, true, true, 0},  {kToOwn, true, true, 0}};
+  InstallFinds();
+  AddPrices(DBField::kEnterSerial);
+  remote->GetHost()->TakeNews();
+  remote->FollowSchema();
+  std::string const shop = engine.GetPath().StdioPath();
+  auto const check = [&](int goes, bool isLost, bool isTaken, int error, bool isByHost) {
+    DBFileUser& seller = isByHost ? *file : *remote;  // who gets the same rows again, too
+    DBTransaction others;
+    unistring const former = AddPrice(seller, others);
+    ASSERT_EQ(others.Commit(), 0);
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    std::filesystem::copy_file(shop, shop + ".left", std::filesystem::copy_options::overwrite_existing);
+    unistring const last = AddPrice(seller, others);
+    ASSERT_EQ(others.Commit(), 0);
+    remote->GetHost()->TakeNews();
+    DBTransaction changes;
+    unistring const own = goes == kToOwn ? AddPrice(*remote, changes) : u"";
+    DBRecordCursor order(*remote, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, u"Customer",
+                  goes == kToLost     ? last
+                  : goes == kToFormer ? former
+                  : goes == kToNobody ? u"Cleo"
+                                      : own),
+              0);
+    ASSERT_NO_FATAL_FAILURE(EndHost());
+    if (isLost)
+      std::filesystem::copy_file(shop + ".left", shop, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_NO_FATAL_FAILURE(ShareAnew());
+    if (isTaken) {
+      EXPECT_EQ(AddPrice(*file, others) == last, isLost);
+      ASSERT_EQ(others.Commit(), 0);
+    }
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    EXPECT_EQ(changes.RelockRecords(), error);
+    EXPECT_EQ(changes.Commit(), error);
+    changes.Abort();
+  };
+  for (auto const& [goes, isLost, isTaken, error] : cases) {
+    for (bool const isByHost : {false, true}) {
+      SCOPED_TRACE(testing::Message() << goes << isLost << isTaken << isByHost);
+      ASSERT_NO_FATAL_FAILURE(check(goes, isLost, isTaken, error, isByHost));
+    }
+  }
 }
 
 // She hears of it while another record is calculated than the one that she changes.

@@ -101,9 +101,9 @@ public:
   DBError Remove(DBRecordCursor const& cursor) { return RemoveRow(cursor); }
   DBError RemoveRow(DBRecordCursor const& cursor);  // gives up the changes of one record
 
-  // When the host of a file was lost and is reconnected: takes the locks of its records again. What he had stored before he could
-  // answer is held no longer. 307: somebody has one of them, or has changed it. Then it has none, and can only be given up.
-  // 1: the user has stopped waiting for the end of a copy of the file; try again then.
+  // When the host of a file was lost and is reconnected: takes the locks of its records again. What he had stored before he could answer is
+  // held no longer. 307: somebody has one of them, or has changed it, or a new one belongs to a record that is lost. Then it has none, and
+  // can only be given up. 1: the user has stopped waiting for the end of a copy of the file; try again then.
   // 20603: the host is lost again, or its disk is full and a kill would take what it has stored; try again later.
   DBError RelockRecords();
   bool IsInvalid() const noexcept { return mIsInvalid; }

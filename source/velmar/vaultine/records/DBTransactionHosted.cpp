@@ -7,15 +7,21 @@
 #include "DBField.h"
 #include "DBFieldSpec.h"
 #include "DBPrivileges.h"
+#include "DBRelatedSet.h"
+#include "DBSession.h"
 #include "DBTable.h"
+#include "DBTableAlias.h"
 #include "support/Digest.h"
 #include "support/Random.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/DBCascader.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBPatience.h"
+#include "vaultine/schema/DBRelationWay.h"
+#include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/DBHostContainers.h"
@@ -311,21 +317,30 @@ static bool LoadHeld(DBFileUser const& fileUser, DBRowValues::Value const& value
   return error == 0;
 }
 
-void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTaken) {
-  constexpr int kMostSkipped = 1000;
-  DBFileUser& fileUser = field.GetFileUser();
-  auto const take = [&](unistring& next, std::uint32_t flags) {
-    return RCSerialize::NextSerialValue(fileUser, field.GetBaseTableKey(), HBSerialKey<5>(field.GetKey()),
-                                        next, field.GetSerialIncrement(), flags) == 0;
-  };
+static bool TakeSerialNumber(DBField const& field, unistring& next, std::uint32_t flags) {
+  return RCSerialize::NextSerialValue(field.GetFileUser(), field.GetBaseTableKey(),
+                                      HBSerialKey<5>(field.GetKey()), next, field.GetSerialIncrement(),
+                                      flags) == 0;
+}
+
+constexpr int kMostSkipped = 1000;
+
+// How many numbers are given out before this one. `most`: no fewer, or it was given out already.
+static int CountNumbersBefore(DBField const& field, unistring const& number, int most = kMostSkipped) {
   unistring next;
-  if (!take(next, RCSerialize::kRead)) return;
-  int skipped = 0;
-  for (; next != number;
-       RCSerialize::IncrementSerialNumber(next, FixPt(field.GetSerialIncrement()), fileUser.GetLocale())) {
-    if (++skipped == kMostSkipped) return;
-  }
-  for (skipped += isTaken; skipped > 0 && take(next, RCSerialize::kAdvance);) --skipped;
+  if (!TakeSerialNumber(field, next, RCSerialize::kRead)) return most;
+  int count = 0;
+  for (; count < most && next != number; ++count)
+    RCSerialize::IncrementSerialNumber(next, FixPt(field.GetSerialIncrement()),
+                                       field.GetFileUser().GetLocale());
+  return count;
+}
+
+void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTaken) {
+  int skipped = CountNumbersBefore(field, number);
+  if (skipped == kMostSkipped) return;
+  unistring next;
+  for (skipped += isTaken; skipped > 0 && TakeSerialNumber(field, next, RCSerialize::kAdvance);) --skipped;
 }
 
 void KeepSerialNumbers(DBTableProxy& table, DBHeldRows const& held) {
@@ -409,6 +424,61 @@ static bool HasValuesOf(std::set<HBSerialKey<5>> const& fields, DBHeldRow const&
   return false;
 }
 
+// A lost host may have given a number to a record that the next one doesn't have: he gives it to another, and what was begun for the
+// former would belong to that. Each number is looked for once, and none where no records are lost.
+static bool NamesAnother(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
+                         DBHeldRows const& held, std::uint64_t opening) {
+  DBTableAlias const given(fileUser.GetTableAliasCatalog(), from);
+  DBTableAlias const wanted(fileUser.GetTableAliasCatalog(), to);
+  DBTableProxy& table = fileUser.GetTableProxy(from);
+  // Those of other files are opened for nobody here, and may have silent hosts.
+  if (!(wanted.GetBaseTableFileKey() == given.GetBaseTableFileKey())) return false;
+  DBTableFacts::Loss const loss =
+      table.GetFileUser().GetMainFile()->GetTableFacts(wanted.GetBaseTableKey()).GetLoss(opening);
+  auto const way = loss.count == 0 ? nullptr : DBRelationWay::Find(fileUser, from, to);
+  if (!way) return false;
+  DBTableProxy& owners = fileUser.GetTableProxy(to);
+  constexpr std::uint32_t kIsSerial = DBField::kEnterSerial | DBField::kEnterSerialOnCommit;
+  for (DBRelationWay::Predicate const& predicate : way->GetSteps()[0].predicates) {
+    DBField const number(owners.GetFieldCatalog(), predicate.wanted);
+    DBField const name(table.GetFieldCatalog(), predicate.given);
+    if (predicate.type != DBJoinPred::kJoinEqual || !number.HasAnyOfOptions(kIsSerial) ||
+        name.HasAnyOfOptions(kIsSerial))
+      continue;
+    std::set<unistring> known;
+    for (DBHeldRow const& row : held) {
+      DBRowValues::Value const value = row.Find(predicate.given);
+      DBTempDataPtr data;
+      if (row.state != DBTransaction::kNew || !value ||
+          !LoadHeld(table.GetFileUser(), value, name.GetDataType(), *data))
+        continue;
+      unistring const text = data->GetAsText().AsUnistring();
+      if (text.empty() || !known.insert(text).second) continue;
+      int const most = static_cast<int>(std::min<std::int64_t>(loss.count, kMostSkipped));
+      if (CountNumbersBefore(number, text, most) < most) return true;
+      // Those that its user has made himself are as he wants them.
+      auto const related = DBRelatedSet::Create(DBRecordCursor(fileUser, from, HBSerialKey<9>(row.row)), to);
+      HBSerialKey<9> first;
+      if (DBRidListIter(related->GetRowIdList()).GetFirstRid(first) && first.GetValue() > loss.lastRow &&
+          !owners.IsHeld(first.GetValue()))
+        return true;
+    }
+  }
+  return false;
+}
+
+// By the relationships of all files that the session has open.
+static bool NamesOthers(DBTableProxy& table, DBHeldRows const& held, std::uint64_t opening) {
+  for (auto const& fileUser : table.GetFileUser().GetSession().GetFileUserListCopy()) {
+    for (HBSerialKey<5> const& from : DBCascader::GetOccurrences(*fileUser, table)) {
+      for (auto const& [to, relation] : DBTableAlias(fileUser->GetTableAliasCatalog(), from).GetLinks()) {
+        if (NamesAnother(*fileUser, from, to, held, opening)) return true;
+      }
+    }
+  }
+  return false;
+}
+
 bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords() || table.IsEmpty()) continue;
@@ -417,6 +487,7 @@ bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) con
         GetFormulasVersion(*table.proxy) != table.identities->formulas ||
         IsAnother(DBTable(fileUser->GetTableCatalog(), table.proxy->GetTableKey()), table.identities->table))
       return true;
+    if (table.made != 0 && NamesOthers(*table.proxy, table, opening)) return true;
     std::set<HBSerialKey<5>> const others = FindOthers(*table.proxy, table.identities->fields);
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;

@@ -200,10 +200,11 @@ private:
   void ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows);
   bool HasList(HBSerialKey<5> const& table);
   bool ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number);
+  Error TryToFollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news, std::uint64_t number = kNow);
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
   Error RefreshPlaces();
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
-  void AddReplaced(HBSerialKey<5> const& table, std::uint64_t last, DBNotifyLists& differences);
+  void FollowLoss(HBSerialKey<5> const& table, DBAbstractRidList& former, std::uint64_t same);
 
   DBFile& mFile;
   Host& mHost;

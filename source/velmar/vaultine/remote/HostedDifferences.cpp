@@ -81,15 +81,18 @@ Error HostedCopy::CompareWithHost(bool keepsRecords, FindLast const& findLast) {
   for (auto const& [table, haveGone] : tables) {
     DBNotifyLists differences;
     differences.allChanged = haveGone;
-    if (findLast) AddReplaced(table, findLast(table), differences);
+    DBTempRidList former;
+    if (findLast && HasList(table)) former.Copy(mFile.GetMasterRecList(table));
     Error error;
     if (keepsRecords) error = RefreshList(table, differences);
     if (keepsRecords && error == 0) error = CompareRecords(table, differences);
     if (error != 0) return error;
-    FollowRows(table, differences);
+    error = TryToFollowRows(table, differences);
+    if (error != 0 && error != kErrorAccessDenied) return error;  // all is compared with the next host
     ForgetIndexes(table);
     mFile.GetTableChanges(table).CountCommit();  // lists of values may have come without any record
     if (keepsRecords) continue;
+    if (findLast) FollowLoss(table, former, findLast(table));
     // What the former host had besides is gone for now: this one may give the same numbers to its next records.
     std::lock_guard const lock(mMutex);
     mTables[table].gone.Clear();
@@ -97,12 +100,30 @@ Error HostedCopy::CompareWithHost(bool keepsRecords, FindLast const& findLast) {
   return 0;
 }
 
-// Nobody here can have found any behind the last one that there was.
-void HostedCopy::AddReplaced(HBSerialKey<5> const& table, std::uint64_t last, DBNotifyLists& differences) {
-  HBSerialKey<9> known(FileOpenings::kAll);
-  if (last == FileOpenings::kAll) return;
-  if (HasList(table) && !DBRidListIter(mFile.GetMasterRecList(table)).GetLastRid(known)) return;
-  if (known.GetValue() > last) differences.replaced.Add(last + 1, known.GetValue());
+// A host that was killed, or that has an older copy by now, lacks the last of those that there were. He gives their numbers to others, or has
+// done so behind the record `same`.
+void HostedCopy::FollowLoss(HBSerialKey<5> const& table, DBAbstractRidList& former, std::uint64_t same) {
+  HBSerialKey<9> end;
+  if (!DBRidListIter(former).GetLastRid(end)) return;
+  DBTempRidList lost;
+  DBTempRidList left;
+  left.AndRids(former, mFile.GetMasterRecList(table));
+  auto const findBehind = [&](std::uint64_t row) {
+    lost.Clear();
+    if (row < end.GetValue())
+      lost.AddRange(HBSerialKey<9>(row + 1), static_cast<std::int64_t>(end.GetValue() - row));
+  };
+  findBehind(same);
+  left.PruneRids(lost);
+  HBSerialKey<9> last(std::uint64_t{0});
+  DBRidListIter(left).GetLastRid(last);
+  findBehind(last.GetValue());
+  lost.AndRids(former);
+  if (lost.IsClear()) return;
+  DBNotifyLists news;
+  news.replaced.Add(last.GetValue() + 1, end.GetValue());
+  mFile.GetTableChanges(table).Add(0, news);
+  mFile.GetTableFacts(table).NoteLoss(mFile.GetIncarnationID(), {lost.GetCount(), last.GetValue()});
 }
 
 // What catalogs keep. What of it is other at the host comes into its place in one change. Indexes and containers go, since they may

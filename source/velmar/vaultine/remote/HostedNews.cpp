@@ -154,6 +154,11 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
 // All sessions of this process hear of it as of each other. A record leaves before the list tells of it: so nobody takes one that
 // is still to come for missing.
 void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news, std::uint64_t number) {
+  if (Error const error = TryToFollowRows(table, news, number); error != 0) mHost.Lost(error);
+}
+
+Error HostedCopy::TryToFollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news,
+                                  std::uint64_t number) {
   DBNotifyLists all = news;
   Following const following(*this, table);
   // Ranges that are full also tell of rows between them, to which nothing has happened.
@@ -162,7 +167,7 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
   std::uint64_t const told = mTold;
   if (areAll) {
     ForgetRows(table, {});
-    if (Error const error = RefreshList(table, all); error != 0) return mHost.Lost(error);
+    if (Error const error = RefreshList(table, all); error != 0) return error;
     if (HasList(table) && mFile.GetMasterRecList(table).IsClear()) {
       Edit const edit(*this);  // nobody brings the next record meanwhile
       if (mFile.GetMasterRecList(table).IsClear()) HBPosition(&mFile, KNull).Delete(PathOf(table, KItems));
@@ -171,23 +176,24 @@ void HostedCopy::FollowRows(HBSerialKey<5> const& table, DBNotifyLists const& ne
     std::set<std::uint64_t> all;
     for (DBRowRanges const* const ranges : {&news.created, &news.changed, &news.deleted, &news.others})
       ranges->ForEachRow([&](HBSerialKey<9> const& row) { all.insert(row.GetValue()); });
-    if (all.empty()) return;
+    if (all.empty()) return 0;
     Rows rows;
     rows.all.assign(all.begin(), all.end());
     news.created.ForEachRow([&](HBSerialKey<9> const& row) { rows.created.push_back(row.GetValue()); });
     news.deleted.ForEachRow([&](HBSerialKey<9> const& row) { rows.deleted.push_back(row.GetValue()); });
     ForgetRows(table, rows.all);
-    if (!ChangeList(table, rows, number)) return;
+    if (!ChangeList(table, rows, number)) return 0;
   }
   ForgetIndexes(table);
   DBTableChanges& changes = mFile.GetTableChanges(table);
   changes.Add(0, all);
   changes.CountCommit();
   mFile.TouchRecordStamp();
-  if (!areAll) return;
+  if (!areAll) return 0;
   std::lock_guard const lock(mMutex);
   std::uint64_t& followed = mTables[table].followed;
   followed = std::max(followed, told);
+  return 0;
 }
 
 bool HostedCopy::HasFollowed(HBSerialKey<5> const& table, std::uint64_t told) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -67,6 +68,22 @@ public:
     std::lock_guard const lock(mMutex);
     return mDeleted.contains(row);
   }
+  // Of a guest's copy: the last records that he knew of and that the next host doesn't have, after that opening of the file by the former one.
+  struct Loss {
+    std::int64_t count = 0;
+    std::uint64_t lastRow = 0;  // records with higher numbers are newer
+  };
+  void NoteLoss(std::uint64_t opening, Loss const& loss) {
+    std::lock_guard const lock(mMutex);
+    Loss& known =
+        mLosses.try_emplace(opening, loss).first->second;  // by a host who was lost amid the comparison, too
+    known = {std::max(known.count, loss.count), std::min(known.lastRow, loss.lastRow)};
+  }
+  Loss GetLoss(std::uint64_t opening) const {
+    std::lock_guard const lock(mMutex);
+    auto const known = mLosses.find(opening);
+    return known != mLosses.end() ? known->second : Loss();
+  }
   // How many records a session makes at a time, as far as is known. With as many numbers from the begin on they lie side by
   // side, also while others make some.
   std::uint32_t GetUsualCount(std::uint32_t session) const noexcept {
@@ -109,6 +126,7 @@ public:
     mHasRowIds = mIsInOpening = false;
     mLastRow = mStoredRow = mKeptRow = mRowBefore = 0;
     mDeleted.clear();
+    mLosses.clear();
     mHasNoIndex = false;
     mCurrentIndexes.clear();
   }
@@ -211,6 +229,7 @@ private:
   std::uint64_t mRowBefore = 0;  // the last one when the file was opened
   bool mIsInOpening = false;     // see FileOpenings
   std::set<std::uint64_t> mDeleted;
+  std::map<std::uint64_t, Loss> mLosses;
   std::atomic<bool> mHasNoIndex{false};
   std::set<HBSerialKey<5>> mCurrentIndexes;
   std::atomic<std::uint32_t> mResultsStamp{0};

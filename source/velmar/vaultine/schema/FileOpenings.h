@@ -69,8 +69,10 @@ public:
   std::uint64_t FindLast(HBSerialKey<5> const& table, Names const& known) const {
     std::uint64_t last = kAll;
     for (auto const& [opening, tables] : mAll) {
+      bool const isForgotten = !known.empty() && opening < *known.begin();
       auto const before = tables.find(table);
-      if (before != tables.end() && !known.contains(opening)) last = std::min(last, before->second);
+      if (before != tables.end() && !isForgotten && !known.contains(opening))
+        last = std::min(last, before->second);
     }
     return last;
   }

@@ -3,6 +3,7 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
+#include "DBTableProxy.h"
 #include "support/Debug.h"
 #include "vaultine/sessions/LoginAttempts.h"
 #include "vaultine/sessions/Opening.h"
@@ -86,6 +87,7 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
     sPutOut.Remove(&fileUser);  // where his host may have left him
     mFileUsers.Add(fileUser.shared_from_this());
     ++DBFileUser::sCreateCount;  // those who have looked for it in vain try it again
+    for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->FollowReplacedRows();
   } else {
     fileUser.mCredentials = former;
     fileUser.SetUpdatedPassword(formerPassword.Get());
