@@ -408,6 +408,35 @@ TEST_F(DBRelatedFindTest, FindsThoseToWhichADifferentRecordIsRelated) {
   }
 }
 
+// As a number 1 is the same as "1 pcs", and as a text it isn't.
+TEST_F(DBRelatedFindTest, FindsNobodyByWhatOnlyBeginsWithHisNumber) {
+  std::vector<Record> people;
+  std::vector<Record> sold;
+  for (char16_t const* const number : {u"", u"1", u"2", u"17"}) people.push_back({{number}});
+  for (char16_t const* const text : {u"", u"1", u"1 pcs", u"2\r1 pcs", u"A-17", u"17\r2", u"0017", u"none"})
+    sold.push_back({{text, unistring::FromASCII(std::to_string(sold.size() + 1))}});
+  AddRecords(customers, {u"Limit"}, people);
+  AddRecords(sales, {u"Paid", u"Id"}, sold);
+  Table tally;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    tally = AddOccurrence(schema, sales, u"Tally");
+    Relate(schema, customers, tally, {{u"Limit", u"Paid"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (std::size_t sale = 1; sale <= sold.size(); ++sale) {
+    RowSet leading;
+    for (std::uint64_t row = 1; row <= people.size(); ++row) {
+      DBRecordCursor const record(*file, customers.alias, HBSerialKey<9>(row));
+      if (ToRows(DBRelatedSet::Create(record, tally.alias)->GetRowIdList()).contains(sale))
+        leading.insert(row);
+    }
+    unistring const wanted = u"=" + sold[sale - 1].values[1];
+    EXPECT_EQ(Find(customers, {{u"Tally::Id", wanted.c_str()}}, leading.empty() ? 401 : 0), leading) << sale;
+  }
+}
+
 TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   AddSales();
   auto const requests = DBRequestSet::Create(*file, customers.alias);

@@ -268,6 +268,33 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
   }
 }
 
+// A number leads to texts that are just that, and back from others. To tell them apart takes no records either.
+TEST_F(GuestFindsTest, NumbersLeadToTheSameTexts) {
+  AddFields({{u"Tag", kDataText}});
+  Table tags;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    tags = AddOccurrence(schema, all, u"Tags");
+    Relate(schema, all, tags, {{u"Quantity", u"Tag"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  DBTransaction changes;
+  for (DBRecordCursor order(*file, orders); order.GetNext();)
+    ASSERT_EQ(Put(order, changes, u"Tag", ChooseNumber(8) + (Choose(2) ? u"" : u" pcs")), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  Users users(*this, kLogins[0]);
+  Requests const wanted[] = {{{{{u"Tag", u"==3 pcs", tags.alias}}}},
+                             {{{{u"Tag", u"==3", tags.alias}}}},
+                             {{{{u"Price", u"<25", tags.alias}}}}};
+  for (Requests const& requests : wanted) {
+    Rows const found = Find(*users.local, requests);
+    EXPECT_EQ(found.empty(), &requests == wanted);
+    EXPECT_EQ(Find(*users.guest, requests), found);
+    EXPECT_FALSE(HasAllRecords(*users.guest));
+  }
+}
+
 // Whoever looks at the first records that he has found has asked once.
 TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
   Users users(*this, kLogins[0]);

@@ -281,18 +281,42 @@ DBError DBJoin::FindDeletedWith(DBFileUser& fileUser, HBSerialKey<5> const& from
   return 0;
 }
 
-// --- From a host's file to another one ---------------------------------------------------------------------
+// --- Match values ------------------------------------------------------------------------------------------
 
-// The values of match fields are less than the records that they stand in.
-bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
+// They are less than the records that they stand in.
+bool DBJoin::CanHostProject(DBAbstractRidList& rows) const {
   constexpr std::int64_t kFew = 10;
   DBTableProxy& from = mFileUser.GetTableProxy(mStep.from);
-  return HostWork::MayAsk(from) && &from.GetFileUser() != &mFileUser.GetTableProxy(mStep.to).GetFileUser() &&
-         !mIsUnrestricted && CanProject() && !from.HasHeldRows() && rows.GetCount() > kFew &&
-         HostWork::ShouldAsk(from, KUnknown) &&
+  return HostWork::MayAsk(from) && !mIsUnrestricted && CanProject() && !from.HasHeldRows() &&
+         rows.GetCount() > kFew && HostWork::ShouldAsk(from, KUnknown) &&
          std::all_of(mStep.predicates.begin(), mStep.predicates.end(), [&](Predicate const& predicate) {
            return HostWork::KnowsValues(DBField(from.GetFieldCatalog(), predicate.given));
          });
+}
+
+DBError DBJoin::ReadEachOfHost(DBAbstractRidList& rows, RowReader const& read) const {
+  DBTableProxy& from = mFileUser.GetTableProxy(mStep.from);
+  HostQuestion question(from.GetFileUser());
+  question.Give(rows);
+  AddProjection(question.program, question.given, question.answer);
+  if (DBError const error = question.runner.Execute(nullptr); error != 0) return error;
+  HBPosition projected;
+  bool const hasAny = projected.GetAnchor(question.program.GetRoot(), question.answer);
+  std::vector<Given> values;
+  for (HBKey<255> row; hasAny && ReadProjected(projected, row, values);) {
+    for (Given& one : values) {
+      for (unistring const& text : one.longTexts) one.keys.push_back(text.ToUTF8());
+    }
+    read(HBSerialKey<9>(row), values);
+  }
+  return GetLoss(from);  // the answer lies in a temporary file
+}
+
+// From a host's file to another one.
+bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
+  return &mFileUser.GetTableProxy(mStep.from).GetFileUser() !=
+             &mFileUser.GetTableProxy(mStep.to).GetFileUser() &&
+         CanHostProject(rows);
 }
 
 // Where few records are wanted, a filter that has their values keeps most others from travelling.

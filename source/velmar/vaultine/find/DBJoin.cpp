@@ -323,16 +323,37 @@ DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSer
     if (DBError const error = filter.Find(related, any, task); error != 0) return error;
     related.AndRids(rows);  // a host or an external source finds all
   }
-  return FindBackBy(fileUser, others, 0, globals.predicates.empty() ? rows : related, result, task,
-                    candidates);
+  DBError error =
+      FindBackBy(fileUser, others, 0, globals.predicates.empty() ? rows : related, result, task, candidates);
+  DBRelationWay::Step equal;
+  if (error != 0 || result.IsClear() || !TakeUnlike(fileUser, there->GetSteps()[0], equal)) return error;
+  if (candidates) result.AndRids(*candidates);
+  DBTempRidList leading(fileUser);
+  error = DBJoin(fileUser, equal).FindLeading(leading, result, rows, task);
+  result.Take(leading);
+  return error;
 }
 
 // Fields that must differ aren't: a row without a value leads nowhere, and yet others lead to it. Between different types that says little: what is
-// a value on one side may be none on the other.
+// a value on one side may be none on the other. As a number A-17 is the same as B-17, and as a text it isn't: so fields of different types that
+// must be equal aren't either.
 bool DBJoin::IsMutual(Predicate const& predicate) const {
-  return predicate.type != DBJoinPred::kJoinNotEqual ||
-         !AreAlike(DBField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted)),
-                   DBField(mFileUser, DBFieldSpec(mStep.from, predicate.given)));
+  bool const areAlike = AreAlike(DBField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted)),
+                                 DBField(mFileUser, DBFieldSpec(mStep.from, predicate.given)));
+  if (predicate.type == DBJoinPred::kJoinEqual) return areAlike;
+  return predicate.type != DBJoinPred::kJoinNotEqual || !areAlike;
+}
+
+// The fields of a step that must be equal, where a record may be found by them from some that it doesn't lead to.
+bool DBJoin::TakeUnlike(DBFileUser& fileUser, DBRelationWay::Step const& step, DBRelationWay::Step& equal) {
+  equal.from = step.from;
+  equal.to = step.to;
+  equal.fields = step.fields;
+  std::copy_if(step.predicates.begin(), step.predicates.end(), std::back_inserter(equal.predicates),
+               [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; });
+  DBJoin const join(fileUser, equal);
+  return !std::all_of(equal.predicates.begin(), equal.predicates.end(),
+                      [&](Predicate const& predicate) { return join.IsMutual(predicate); });
 }
 
 // Given rows without a value to differ from lead back to all that have one. They are followed apart, by the other fields.
@@ -342,7 +363,9 @@ DBError DBJoin::FindBackBy(DBFileUser& fileUser, DBRelationWay::Step& step, std:
   DBJoin join(fileUser, step);
   join.mCandidates = candidates;
   std::vector<Predicate> const predicates = step.predicates;
-  while (first < predicates.size() && join.IsMutual(predicates[first])) ++first;
+  while (first < predicates.size() &&
+         (predicates[first].type != DBJoinPred::kJoinNotEqual || join.IsMutual(predicates[first])))
+    ++first;
   if (first == predicates.size() || join.IsHidden()) return join.Find(result, rows, task);
   auto const findValues = [&](DBAbstractRidList& found, DBAbstractRidList& base, DBFieldSpec const& field,
                               bool filterByAccess) {
@@ -374,27 +397,17 @@ DBError DBJoin::FindBackBy(DBFileUser& fileUser, DBRelationWay::Step& step, std:
   return findValues(result, result, DBFieldSpec(step.to, predicates[first].wanted), true);
 }
 
-// As a number A-17 is the same as B-17, and as a text it isn't: where the fields on both sides differ like that, a record may be found from some
-// that it doesn't lead to. Those that lead to one of the given rows are left, and those that would be orphans.
+// Those that lead to one of the given rows are left, and those that would be orphans.
 DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                DBAbstractRidList& rows, DBAbstractRidList& related) {
   std::shared_ptr<DBRelationWay const> const back = DBRelationWay::Find(fileUser, to, from);
   if (related.IsClear() || !back || back->GetSteps().size() != 1) return 0;
   DBRelationWay::Step equal;
-  equal.from = to;
-  equal.to = from;
-  equal.fields = back->GetSteps()[0].fields;
-  std::copy_if(back->GetSteps()[0].predicates.begin(), back->GetSteps()[0].predicates.end(),
-               std::back_inserter(equal.predicates),
-               [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; });
-  if (std::all_of(equal.predicates.begin(), equal.predicates.end(), [&](Predicate const& predicate) {
-        return AreAlike(DBField(fileUser, DBFieldSpec(from, predicate.wanted)),
-                        DBField(fileUser, DBFieldSpec(to, predicate.given)));
-      }))
-    return 0;
+  if (!TakeUnlike(fileUser, back->GetSteps()[0], equal)) return 0;
   Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, equal);
+  join.mIsUnrestricted = true;
   DBTempRidList certain(fileUser);
   if (DBError const error = join.FindLeading(certain, related, rows, task); error != 0) return error;
   related.PruneRids(certain);
@@ -407,8 +420,14 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
 DBError DBJoin::FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, DBAbstractRidList& wanted,
                             Task& task) {
   std::vector<Keys> tuples;
+  DBRelationWay::Step own;  // from the wanted fields to themselves
+  own.from = own.to = mStep.to;
+  for (Predicate const& predicate : mStep.predicates)
+    own.predicates.push_back({predicate.type, predicate.wanted, predicate.wanted});
+  DBJoin join(mFileUser, own);
+  join.mIsUnrestricted = mIsUnrestricted;
   DBError const error =
-      ReadEach(wanted, kWanted, task, [&](HBSerialKey<9> const&, std::vector<Given> const& values) {
+      join.ReadEach(wanted, kGiven, task, [&](HBSerialKey<9> const&, std::vector<Given> const& values) {
         std::vector<Keys> ofRow(1);
         for (Given const& one : values) {
           std::vector<Keys> longer;
@@ -752,6 +771,10 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
 // The match values of rows on one side, whoever may see them, as an index of the wanted side has them.
 template <class Action>
 DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action) const {
+  if (side == kGiven && CanHostProject(rows)) {
+    DBError const error = ReadEachOfHost(rows, action);
+    if (!HostWork::CanBeDoneHere(error)) return error;
+  }
   DBRecordCursor cursor(mFileUser, side == kWanted ? mStep.to : mStep.from);
   cursor.SetAccessFlags(DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors);
   DBRowReader reader(cursor);
@@ -816,10 +839,9 @@ DBError DBJoin::MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& pr
 }
 
 // The next one.
-bool DBJoin::ReadProjected(HBPosition& projected, std::vector<Given>& given) const {
+bool DBJoin::ReadProjected(HBPosition& projected, HBKey<255>& row, std::vector<Given>& given) const {
   HBPosition fields;
   HBPosition values;
-  HBKey<255> row;
   do {
     if (projected.GetNext(row) == HBPosition::kNoNode) return false;
   } while (!fields.GetAnchor(projected, row));
@@ -861,8 +883,9 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
     result.Clear();
     DBJoin join(fileUser, step);
     HBPosition next(projected);
+    HBKey<255> row;
     std::vector<Given> given;
-    while (error == 0 && join.ReadProjected(next, given))
+    while (error == 0 && join.ReadProjected(next, row, given))
       error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
     if (error != 0) {
       result.Clear();
@@ -884,8 +907,9 @@ DBError DBJoin::LookupProjected(DBFileUser& fileUser, std::vector<DBJoinPred> co
   Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
   DBJoin join(fileUser, step);
+  HBKey<255> first;
   std::vector<Given> given;
-  if (!join.ReadProjected(projected, given)) return kErrorNoMatch;
+  if (!join.ReadProjected(projected, first, given)) return kErrorNoMatch;
   DBTempRidList candidates(fileUser);
   candidates.Copy(fileUser.GetTableProxy(table).GetMasterRecList());
   candidates.FilterByAccess(fileUser, table);

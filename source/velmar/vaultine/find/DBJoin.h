@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -90,6 +91,7 @@ private:
                             DBAbstractRidList* candidates);
   bool IsMutual(Predicate const& predicate) const;  // it finds the same rows on the way back
   static bool AreAlike(DBField const& wanted, DBField const& given);
+  static bool TakeUnlike(DBFileUser& fileUser, DBRelationWay::Step const& step, DBRelationWay::Step& equal);
   static DBError PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& related);
   DBError FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, DBAbstractRidList& wanted,
@@ -97,7 +99,7 @@ private:
   DBError KeepOrphans(DBAbstractRidList& strangers, DBAbstractRidList& wanted, Task& task);
   static DBError MakeStep(DBFileUser& fileUser, std::vector<DBJoinPred> const& predicates,
                           HBSerialKey<5> const& table, DBRelationWay::Step& step);
-  bool ReadProjected(HBPosition& projected, std::vector<Given>& given) const;
+  bool ReadProjected(HBPosition& projected, HBKey<255>& row, std::vector<Given>& given) const;
   bool IsHidden() const;
   bool IsAllSeen() const;
   void PruneMoved(DBAbstractRidList& rows) const;
@@ -115,7 +117,10 @@ private:
   void AddJoin(DBProgramPosition& program, HBAbstractKey const& projected, HBAbstractKey const& answer) const;
   DBError AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
   DBError FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
+  bool CanHostProject(DBAbstractRidList& rows) const;
   bool ShouldAskForValues(DBAbstractRidList& rows) const;
+  using RowReader = std::function<void(HBSerialKey<9> const& row, std::vector<Given> const& values)>;
+  DBError ReadEachOfHost(DBAbstractRidList& rows, RowReader const& read) const;
   DBError FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
