@@ -259,6 +259,38 @@ TEST_F(DBUserAccountTest, UsersChangeTheirOwnPasswordsByTheRules) {
   EXPECT_EQ(fixed.SetPassword(u"Rose", true), 206);
 }
 
+// He may be thinking of a new password for hours.
+TEST_F(DBUserAccountTest, NobodyKeepsAdministratorsFromHisAccount) {
+  AddAccount(*file, u"Ann", u"Sunflower", AddSet(u"Clerks", 0x6304));
+  Login ann(*this, u"Ann", u"Sunflower");
+  ASSERT_EQ(ann.error, 0);
+  DBUserAccount own(*ann.file, u"Ann");
+  ASSERT_EQ(own.Open(), 0);
+  ASSERT_EQ(own.SetPassword(u"Tulip", true), 0);
+  DBUserAccount account(*file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  EXPECT_EQ(own.Commit(false), 8003);
+  ASSERT_EQ(account.SetPassword(u"Rose", false), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  EXPECT_EQ(own.Commit(), 8003);
+  EXPECT_EQ(Login(*this, u"Ann", u"Rose").error, 0);
+
+  ann.file->SetUpdatedPassword(u"Rose");
+  ASSERT_EQ(own.Open(), 0);
+  ASSERT_EQ(own.SetPassword(u"Lily", true), 0);
+  ASSERT_EQ(own.Open(), 0);
+  ASSERT_EQ(file->GetUserAccountCatalog().Open(), 0);
+  EXPECT_EQ(own.Commit(), 0);  // of the inner edit
+  EXPECT_EQ(own.Commit(false), 8003);
+  file->GetUserAccountCatalog().Abort();
+  EXPECT_EQ(own.Commit(), 0);
+  EXPECT_EQ(Login(*this, u"Ann", u"Lily").error, 0);
+  ASSERT_EQ(own.Open(), 0);
+  EXPECT_EQ(DBUserAccount(*file, u"Ann").Delete(), 0);
+  EXPECT_EQ(own.Commit(), 8003);
+  EXPECT_FALSE(DBUserAccount(*file, u"Ann").Exists());
+}
+
 // There the key of its privilege set may be that of another one.
 TEST_F(DBUserAccountTest, CopiesInOtherFilesMayDoNoMoreThanTheOriginal) {
   HBSerialKey<7> const clerks = AddSet(u"Clerks", 0x6304);

@@ -84,7 +84,8 @@ public:
   // Only users with full access may change accounts that give it, or give it to others.
   bool HasSufficientAccess() const;
   bool HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& key) const;
-  DBError Open(bool ignoreCheckOut = false) override;  // 207: not this user
+  // 207: not this user. Who may open no account but his own keeps nobody from changing it: then his commit may be refused (8003).
+  DBError Open(bool ignoreCheckOut = false) override;
   DBError Create(HBAbstractKey const* key = nullptr) override;
   // 216: there is only one guest account. A guest sets the copy's password before its commit, since his host tells him none.
   DBError Duplicate(DBCatalogMember const& source) override;

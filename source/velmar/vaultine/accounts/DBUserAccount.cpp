@@ -10,6 +10,7 @@
 #include "support/Unicode.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/Tampering.h"
+#include "vaultine/locks/DBBundleLock.h"
 
 namespace Velmar {
 
@@ -86,12 +87,32 @@ bool DBUserAccount::HasSufficientAccessToSetPrivilegesKey(HBSerialKey<7> const& 
   return key == DBPrivileges::KFullAccess() ? GetFileUser().HasGlobalAccess() : HasSufficientAccess();
 }
 
-// Everybody may open their own account, to change its password.
+// Everybody may open their own account, to change its password. That may take them hours, and its lock is for the commit alone. A host
+// sees to that himself.
 DBError DBUserAccount::Open(bool ignoreCheckOut) {
-  if (!HasSufficientAccess() && !(GetFileUser().GetUserAccountKey() == GetKey()))
-    return kErrorNeedsFullAccess;
+  bool const isFree = HasSufficientAccess();
+  if (!isFree && !(GetFileUser().GetUserAccountKey() == GetKey())) return kErrorNeedsFullAccess;
   mOwnPassword.reset();
-  return DBCatalogMember::Open(ignoreCheckOut);
+  DBError const error = DBCatalogMember::Open(ignoreCheckOut);
+  bool const isForHours = error == 0 && !isFree && mLock && !GetFileUser().IsRemote();
+  if (DBLock* const lock = isForHours ? mLock->GetLock() : nullptr) {
+    static_cast<void>(lock->Unlock(0));
+    lock->SetType(kDBLockNone);
+  }
+  return error;
+}
+
+// Whoever has changed the account since may have given it another password.
+static DBError LockAgain(DBUserAccount const& account, DBLock& lock) {
+  DBFileUser& fileUser = account.GetFileUser();
+  std::unique_ptr<DBBundleLock> again;
+  DBError const error = DBBundleLock::Create(again, fileUser, lock.GetPath()->GetKey(), kDBLockW, nullptr);
+  if (error != 0) return error;
+  DBUserAccountCatalog catalog(fileUser);
+  DBUserAccount const stored(catalog, account.GetKey());
+  if (!stored.Exists() || stored.GetModCount() != account.GetModCount()) return kErrorLockConflict;
+  std::swap(lock, *again->GetLock());
+  return 0;
 }
 
 DBError DBUserAccount::Create(HBAbstractKey const* key) {
@@ -372,7 +393,9 @@ DBError DBUserAccount::Commit(bool abortOnError, InteractiveErrorHandler* handle
 }
 
 DBError DBUserAccount::DoCommitProcessing(InteractiveErrorHandler* handler) {
-  DBError error = Validate(handler);
+  DBLock* const lock = mLock ? mLock->GetLock() : nullptr;
+  DBError error = lock && lock->Type() == kDBLockNone ? LockAgain(*this, *lock) : DBError();
+  if (error == 0) error = Validate(handler);
   if (error != 0) return error;
   unistring const name = GetName();
   if (GetUserType() != kInternal || name == sGuestAccountName) {
