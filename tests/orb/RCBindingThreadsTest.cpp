@@ -235,6 +235,36 @@ public:
   ~OutsideOfNetwork() { gIsInNoNetwork = false; }
 };
 
+// By way of a network that gives the guest another address. A second connection would put its first logins out.
+TEST(RCBindingThreadsTest, KnowsAHostByItsCertificateWhereverItComesFrom) {
+  static std::string const address = GetNetworkAddress();
+  if (address.empty()) GTEST_SKIP() << "this machine is in no network";
+  TestCertificates const& certificates = TestCertificates::Get();
+  static std::string const shown = [&] {
+    TestCertificate const own({.name = "127.0.0.1 " + address, .issuer = &certificates.authority});
+    return certificates.Write("network", own.certificate + own.key);
+  }();
+  TestProcess const host([](TestProcess::Numbers const& test) {
+    OutsideOfNetwork const outside;
+    TestNetwork network(false, RCNetworkStack::kListensEncrypted, [](RCNetworkStack&) {
+      QNSSLContext::SetKeyFile(shown.c_str());
+      QNSSLContext::GetInstance(true);
+    });
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Read();
+  });
+  int const port = host.Read();
+  OutsideOfNetwork const outside;
+  for (bool const isFirst : {false, true}) {
+    TestNetwork network(true);
+    RCConnectionPtr const first = network.Bind(port, isFirst ? address : "127.0.0.1");
+    RCConnectionPtr const second = network.Bind(port, isFirst ? "127.0.0.1" : address);
+    ASSERT_TRUE(first && first->IsEncrypted()) << network.error.GetCode();
+    EXPECT_EQ(first, second) << isFirst;
+    EXPECT_EQ(Ping(second), 0);
+  }
+}
+
 // It would get the logins that are meant for the other one, or that one the work that is meant for it.
 TEST(RCBindingThreadsTest, DoesNotTakeAnImpostorForAHost) {
   std::string const address = GetNetworkAddress();

@@ -119,8 +119,8 @@ private:
     return !stack.mNewConnectionPerBind && known.IsEncrypted() == isEncrypted &&
            known.GetResolvedAddress().GetPort() == address.GetPort();
   }
-  static bool HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key);
-  static bool HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key);
+  static bool HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key, bool isProven);
+  static bool HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key, bool isProven);
 };
 
 RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport& transport) {
@@ -160,8 +160,10 @@ std::uint32_t RCNetworkStack::Attempt::Connect(RCJKD12_ptr host, OctetSeq& infor
 }
 
 // Whether he has it with this process. He doesn't hear the mark of the guest's calls, with which another one could make them. Where he tells
-// from where it comes, it must come from here: another host may have connected there, and have passed the number and the key on.
-bool RCNetworkStack::Attempt::HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key) {
+// from where it comes, it must come from here: another host may have connected there, and have passed the number and the key on. One who is
+// proven has done no such thing, and may see another address of this machine.
+bool RCNetworkStack::Attempt::HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key,
+                                            bool isProven) {
   OctetSeq from;
   try {
     host->Tickle(id, RCConnection::MakeMark(key, RCConnection::Caller::kNobody).c_str(), from);
@@ -169,11 +171,12 @@ bool RCNetworkStack::Attempt::HasConnection(RCJKD12_ptr host, std::uint32_t id, 
     return false;
   }
   std::string const address(from.get_buffer(), from.get_buffer() + from.length());
-  return address.empty() || IPAddress::IsAddressOneOfMine(unistring::FromUTF8(address));
+  return isProven || address.empty() || IPAddress::IsAddressOneOfMine(unistring::FromUTF8(address));
 }
 
 // The same of a host that may have fallen silent since: then nobody waits for his answer, and it counts as yes.
-bool RCNetworkStack::Attempt::HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key) {
+bool RCNetworkStack::Attempt::HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key,
+                                            bool isProven) {
   constexpr std::int32_t kLongest = 3000;
   struct Question {
     RCLines lines;
@@ -185,13 +188,14 @@ bool RCNetworkStack::Attempt::HasConnection(RCConnection const& host, std::uint3
   auto const question = std::make_shared<Question>();
   question->lines.SpareOthers();
   if (host.IsEncrypted()) question->lines.Encrypt(host.mLines.GetHost());
-  RCSenders::Get().Run([question, remote, id, key] {
+  RCSenders::Get().Run([question, remote, id, key, isProven] {
     {
       RCTransport const transport(question->lines);
       RCTimeLimit const limit(GetPatience().answer, [&] { question->lines.Cut(); });
       static_cast<void>(transport.CallByAnyLine(
           "BindRemoteConnectionBlocking", "tickle",
-          [&] { question->isRefused = !HasConnection(remote->object, id, key); }, [] { return false; }));
+          [&] { question->isRefused = !HasConnection(remote->object, id, key, isProven); },
+          [] { return false; }));
     }
     question->answered.V();
   });
@@ -201,7 +205,7 @@ bool RCNetworkStack::Attempt::HasConnection(RCConnection const& host, std::uint3
 
 // The host may be known under another name, and then this is a connection to him; rather one that can take the place of the new one. What
 // hosts say of themselves proves nothing: one that claims to be another would get the logins that are meant for that one, or have it do what
-// is meant for his own files. So each of the two must have the connection to the other.
+// is meant for his own files. So each of the two must have the connection to the other. Only he has the key of his certificate.
 RCConnectionPtr RCNetworkStack::Attempt::FindKnown(RCJKD12_ptr host, std::uint32_t id,
                                                    RCConnection::Peer const& peer,
                                                    Certificate const* identity) {
@@ -210,9 +214,12 @@ RCConnectionPtr RCNetworkStack::Attempt::FindKnown(RCJKD12_ptr host, std::uint32
     return MayTakeOver(*connection, identity != nullptr);
   });
   auto const found = std::find_if(known.begin(), known.end(), [&](RCConnectionPtr const& other) {
-    bool const isOther = identity && other->IsEncrypted() && !(*identity == other->GetRemoteIdentity());
-    return !isOther && HasConnection(host, other->GetConnectionId(), other->GetConnectionKey()) &&
-           HasConnection(*other, id, key);
+    bool const haveIdentity = identity && other->IsEncrypted();
+    bool const isSame = haveIdentity && *identity == other->GetRemoteIdentity();
+    bool const isProven = isSame && identity->IsValid() && !identity->isQNDefaultCertificate();
+    return haveIdentity == isSame &&
+           HasConnection(host, other->GetConnectionId(), other->GetConnectionKey(), isProven) &&
+           HasConnection(*other, id, key, isProven);
   });
   return found != known.end() ? *found : RCConnectionPtr();
 }
