@@ -13,6 +13,7 @@ namespace Velmar {
 class DBPrivilegeExtensionsCatalog;
 
 // A right with a keyword, such as to come as a client of a certain kind, and the privilege sets that have it.
+// Logins ask for it: whoever has come by it goes on when it is taken from his set. To end that at once, disable his account.
 // Changes need it open, and do nothing otherwise.
 class VELMAR_EXPORT DBPrivilegeExtensions : public DBCatalogMember {
 public:
