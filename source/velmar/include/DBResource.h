@@ -75,8 +75,8 @@ private:
   static void GetCalcFunctStrings(std::uint32_t category, std::vector<unistring>& names);
   static void GetCalcFunctStrings(std::uint32_t category, std::vector<Row>& rows, bool sort, bool strict);
 
-  static std::unique_ptr<HBFile> sResourceFile;
-  static std::unique_ptr<HBPosition> sResourceRootPosition;
+  static std::unique_ptr<HBFile>& sResourceFile;
+  static std::unique_ptr<HBPosition>& sResourceRootPosition;
 };
 
 // Texts that are asked for again and again. They stay where they are as long as their cacher.
@@ -88,7 +88,7 @@ public:
   unistring SetParamText(std::uint32_t category, std::uint64_t id, std::uint32_t variant,
                          std::vector<unistring> const& parameters);
 
-  static std::unique_ptr<DBResourceCacher> sDefaultResourceCacher;  // the engine frame's own
+  static std::unique_ptr<DBResourceCacher>& sDefaultResourceCacher;  // the engine frame's own
 
 private:
   std::map<std::uint32_t, unistring> mTexts;

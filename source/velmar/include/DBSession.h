@@ -454,7 +454,7 @@ private:
 
   std::unique_ptr<DBNotifications> mNotifications;  // needs all the others
 
-  static LockableList<DBSession*> sSessionList;
+  static LockableList<DBSession*>& sSessionList;
   static inline MutexedMap<DBFileUser> sPutOut;  // that no session has any more, though the application does
   static LockableList<DBFile*> sDBFileList;
   static ReentrantMutex sDBFileListChangeMutex;  // taken after a session's opening mutex

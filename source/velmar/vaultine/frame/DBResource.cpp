@@ -133,9 +133,11 @@ std::vector<Directory> FoldersOfTexts() {
 }  // namespace
 
 unistring const DBResource::kResourceFileName = u"QNStrs.dls";
-std::unique_ptr<HBFile> DBResource::sResourceFile;
-std::unique_ptr<HBPosition> DBResource::sResourceRootPosition;
-std::unique_ptr<DBResourceCacher> DBResourceCacher::sDefaultResourceCacher;
+// Threads still read them while an exit() ends the process.
+std::unique_ptr<HBFile>& DBResource::sResourceFile = *new std::unique_ptr<HBFile>;
+std::unique_ptr<HBPosition>& DBResource::sResourceRootPosition = *new std::unique_ptr<HBPosition>;
+std::unique_ptr<DBResourceCacher>& DBResourceCacher::sDefaultResourceCacher =
+    *new std::unique_ptr<DBResourceCacher>;
 
 bool DBResource::OpenResource() {
   for (Directory const& folder : FoldersOfTexts()) {

@@ -29,7 +29,8 @@
 
 namespace Velmar {
 
-LockableList<DBSession*> DBSession::sSessionList;
+// Threads still look for sessions while an exit() ends the process.
+LockableList<DBSession*>& DBSession::sSessionList = *new LockableList<DBSession*>;
 std::atomic<std::uint32_t> DBSession::sLastUniqueDBSessionID{0};
 
 namespace {
@@ -38,7 +39,7 @@ constexpr char16_t kSecondPart = 0xE000;
 
 // All sessions by their number: messages and commits look for them all the time.
 ReentrantMutex sNumbersMutex;
-std::unordered_map<std::uint32_t, DBSession*> sSessionsByNumber;
+auto& sSessionsByNumber = *new std::unordered_map<std::uint32_t, DBSession*>;
 
 std::mutex sResultsMutex;  // of what is being closed, perhaps by several threads
 

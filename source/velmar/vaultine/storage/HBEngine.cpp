@@ -21,6 +21,7 @@
 namespace Velmar {
 
 HBEngine* HBEngine::sEngine = nullptr;
+std::atomic<bool> HBEngine::sIsEnding{false};
 
 namespace {
 LongWaitMutex sStartLock;
@@ -89,6 +90,7 @@ void HBEngine::FlushAtExit() {
     sEngine->mIsInterrupted = LockOrder::HasFile() || sEngine->mHBAMLock.IsMine();
     if (!sEngine->mIsInterrupted) {
       bool const isInterrupted = InterruptedEngine::IsThere();
+      sIsEnding = !isInterrupted;
       sEngine->mCache->FlushAtExit(isInterrupted);
       sEngine->mIsInterrupted = isInterrupted;
     }

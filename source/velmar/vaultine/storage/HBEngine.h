@@ -29,6 +29,8 @@ public:
                       bool pageLevelLocking, bool transactSupport);
   static void Shutdown();
   static HBEngine* sEngine;
+  // An exit() has begun to write what is in memory: nobody writes what comes now, unless who changes it does so himself.
+  static bool IsEnding() noexcept { return sIsEnding; }
   // In a process that was forked while the engine ran. It has all that its parent had open, and none of his threads.
   static bool IsForked() noexcept { return sEngine && sEngine->mIsForked; }
   // Whether it has something from this process, which goes on with that. A daemon whose parent has gone has all to itself.
@@ -108,6 +110,7 @@ protected:
 
 private:
   static void FlushAtExit();
+  static std::atomic<bool> sIsEnding;
   static void BeforeFork() noexcept;
   static void AfterFork() noexcept;
   static void NoteFork() noexcept;

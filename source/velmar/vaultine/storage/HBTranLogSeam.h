@@ -73,7 +73,9 @@ inline Error HardenChanges(HBFile& file) {
     return error == kErrorRetry ? Error(0) : error;  // paused
   }
   if (HBTranLogManager* const log = file.TLManager()) return log->Harden();
-  return file.IsOpen() ? Error(0) : file.Flush();
+  if (file.IsOpen() && !HBEngine::IsEnding()) return 0;
+  Error const error = file.Flush();
+  return error == kErrorRetry ? Error(0) : error;
 }
 
 }  // namespace Velmar
