@@ -788,6 +788,36 @@ TEST_F(DBRelatedRecordsTest, ImportsKeepOneOfEqualRecords) {
   EXPECT_EQ(Count(customers), 3);
 }
 
+// A customer needs a sale, which needs an item, and that lacks its price.
+TEST_F(DBRelatedRecordsTest, CommitsKeepNoRecordThatWasValidByOneThatTheyGiveUp) {
+  orders = customers.base;
+  ASSERT_NO_FATAL_FAILURE(CheckBy(u"Name", u"Count ( Sales::Who ) > 0"));
+  orders = sales.base;
+  ASSERT_NO_FATAL_FAILURE(CheckBy(u"Who", u"Count ( Items::Sale ) > 0"));
+  orders = items.base;
+  ASSERT_NO_FATAL_FAILURE(
+      ChangeField(u"Price", [](DBField& price) { price.SetValidationOptions(DBField::kNotEmpty); }));
+  DBTransaction transaction;
+  auto const add = [&](Table const& table, Values const& values) {
+    DBRecordCursor record(*file, table.base);
+    EXPECT_EQ(record.Create(transaction), 0);
+    EXPECT_EQ(PutIn(table, record, transaction, values), 0);
+  };
+  for (auto const& [name, sale] : {std::pair{u"Ann", u"1"}, std::pair{u"Bob", u"2"}}) {
+    add(customers, {{u"Name", name}});
+    add(sales, {{u"Who", name}});
+    add(items, {{u"Sale", sale}});
+  }
+  DBRecordCursor first(*file, items.base);
+  ASSERT_TRUE(first.GetNext());
+  ASSERT_EQ(PutIn(items, first, transaction, {{u"Price", u"5"}}), 0);
+  EXPECT_EQ(transaction.Commit(nullptr, true, true), 0);
+  EXPECT_EQ(transaction.GetAbortedRowCount(), 3);
+  EXPECT_EQ(Count(customers), 1);
+  EXPECT_EQ(Count(sales), 1);
+  EXPECT_EQ(Count(items), 1);
+}
+
 TEST_F(DBRelatedRecordsTest, RecordsGoWithThoseTheyBelongTo) {
   SetOption(customers, sales, DBRelation::kCascadeDeletes);
   SetOption(sales, items, DBRelation::kCascadeDeletes);

@@ -596,7 +596,7 @@ std::vector<HBSerialKey<5>> TakeEnteredFields(DBTableProxy& proxy, std::vector<H
 }  // namespace
 
 // The function of a formula that checks a record may change that or others. These are checked once more, but not all: it may note each
-// time that it was called.
+// time that it was called. But when failed records are given up, those of the tables before may have been valid only by them.
 DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered) {
   std::uint64_t changes = 0;
   int attempt = 0;
@@ -609,6 +609,8 @@ DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValue
       if (DBError const error = File::LockOutCopiesOfAll(*this); error != 0) return error;
     }
     changes = CountChanges();
+    std::optional<std::int64_t>
+        dropped;  // with the first table, whose others have been checked again by then
     for (auto const& file : mFiles) {
       if (!file->fileUser->HasFile()) return file->fileUser->WhyClosed();
       for (auto& [key, table] : file->tables) {
@@ -617,8 +619,10 @@ DBError DBTransaction::ValidateRecords(Terms& terms, DBUniqueValues& uniqueValue
         DBError const error =
             file->Validate(*this, table, fields, terms, uniqueValues, terms.task, checksAll);
         if (error != 0) return error;
+        if (!dropped) dropped = mAbortedRows;
       }
     }
+    terms.mustRepeat = terms.mustRepeat || (dropped && dropped != mAbortedRows);
   } while (terms.mustRepeat || (changes != CountChanges() && ++attempt < kMostAttempts));
   return 0;
 }
