@@ -278,9 +278,9 @@ protected:
     }
   }
 
-  // A parent works, forks and ends. Answers what the process does that goes on then.
+  // A parent works, forks and ends. Answers the process that goes on then.
   template <class Work, class End, class GoOn>
-  int RunDaemon(std::string const& folder, Work const& work, End const& end, GoOn const& goOn) {
+  pid_t StartDaemon(std::string const& folder, Work const& work, End const& end, GoOn const& goOn) {
     ::prctl(PR_SET_CHILD_SUBREAPER, 1);
     board.isDone = 0;
     pid_t const parent = StartProcess([&] {
@@ -303,7 +303,11 @@ protected:
       return result;
     });
     EXPECT_EQ(WaitForProcess(parent), 0);
-    return WaitForProcess(board.isDone);
+    return board.isDone;
+  }
+  template <class Work, class End, class GoOn>
+  int RunDaemon(std::string const& folder, Work const& work, End const& end, GoOn const& goOn) {
+    return WaitForProcess(StartDaemon(folder, work, end, goOn));
   }
 };
 
@@ -412,6 +416,29 @@ TEST_F(ForkedProcessesTest, ADaemonMayCloseAllThatItsParentHadOpen) {
                   own.GetPath(), work, [](std::unique_ptr<Worker>& worker) { worker.reset(); }, goOn),
               0);
     EXPECT_EQ(ReadAll(own), 12);
+  }
+}
+
+// It can't go on with what its parent has changed since.
+TEST_F(ForkedProcessesTest, AForkedProcessKeepsNobodyFromTheFileOfAnEndedParent) {
+  for (bool const isLogged : {false, true}) {
+    SCOPED_TRACE(isLogged);
+    board.answered = 0;
+    TestFolder const own;
+    pid_t const helper = StartDaemon(
+        own.GetPath(),
+        [&](Worker& worker) {
+          worker.Start(isLogged);
+          worker.Create("List.jkd12");
+          worker.Expect(worker.Add(1) == 0, "can't add");
+        },
+        [](std::unique_ptr<Worker>& worker) {
+          worker->Expect(worker->Add(2) == 0, "can't add any more");
+          std::exit(worker->GetResult());
+        },
+        [](Worker&) { ::pause(); });
+    EXPECT_EQ(ReadAll(own), 12);
+    KillProcess(helper);
   }
 }
 

@@ -136,6 +136,8 @@ public:
   Error TakeOver();
   bool IsOwn() const noexcept;  // opened or taken over by this process
   void NoteFork() noexcept;     // before this process forks
+  // At the end of this process. One that it has forked can't go on with what has changed since, and would only keep others out.
+  void TakeBack();
 
   HBType GetHBType() const noexcept { return mType; }
   std::int32_t GetSerialNumber() const noexcept { return mSerialNumber; }

@@ -33,8 +33,9 @@ public:
   // share the cache. `encryption` is for temporary files of the engine; null: they get a key that ends with the process.
   // False when the system has no memory or thread for it: then nothing of it runs. An engine that runs already goes on as it is.
   // A process may fork meanwhile. A file that it had open can be changed in the new one when it has ended, as the parent of a daemon does,
-  // or has closed the file. Before that, and when it has changed the file since, commits answer 803 there, and close the file.
-  // So they end in a process that has closed the descriptors of its parent, which is to open its files itself.
+  // or has closed the file. Before that, and when it has changed the file since, commits answer 803 there, and close the file. So they
+  // end in one that has closed its parent's descriptors, which is to open its files itself. When the parent was killed, nobody else can
+  // open his files until the new process ends too, or runs another program.
   // Each open file takes up to four of the system's descriptors: who opens hundreds raises the limit of his process before.
   virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                      bool pageLevelLocking, bool transactSupport);

@@ -234,6 +234,12 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   return 0;
 }
 
+// To have a lock that no other process has.
+static int OpenAgain(int descriptor) {
+  return KeepOffStreams(::open(("/proc/self/fd/" + std::to_string(descriptor)).c_str(),
+                               ::fcntl(descriptor, F_GETFL) | O_CLOEXEC));
+}
+
 // Many a daemon closes all descriptors that its parent has left to it, and opens files of its own.
 bool File::HasLostDescriptor() const {
   struct stat info;
@@ -262,20 +268,35 @@ Error File::TakeOver(int milliseconds) {
     if (error == 0) error = CopyData(copy, 0, nullptr);
     if (error != 0) return error;
     own = copy.mDescriptor.exchange(-1);
+    mDisk = copy.mDisk.load();
+    mNode = copy.mNode;
   } else {
-    own = KeepOffStreams(
-        ::open(("/proc/self/fd/" + std::to_string(shared)).c_str(), ::fcntl(shared, F_GETFL) | O_CLOEXEC));
+    own = OpenAgain(shared);
   }
   if (own < 0) return ErrorFor(errno);
-  mDescriptor = own;
+  return Replace(shared, own, milliseconds) ? Error() : Error(kErrorPermission);
+}
+
+bool File::TakeBack() {
+  int const shared = mDescriptor;
+  int const own = shared < 0 ? -1 : OpenAgain(shared);
+  return own < 0 || Replace(shared, own, 0);
+}
+
+bool File::Replace(int shared, int own, int milliseconds) {
+  if (int former = shared; !mDescriptor.compare_exchange_strong(former, own)) {
+    ::close(own);  // another thread has closed the file
+    return true;
+  }
   while (mCalls.load() != 0) std::this_thread::sleep_for(std::chrono::microseconds(50));
+  if (mOpenedBy == ::getpid()) ::flock(shared, LOCK_UN);
   ::close(shared);
   for (; ::flock(own, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; --milliseconds) {
-    if (milliseconds <= 0) return kErrorPermission;
+    if (milliseconds <= 0) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   mOpenedBy = ::getpid();
-  return 0;
+  return true;
 }
 
 Error File::CloseDescriptor() {

@@ -72,6 +72,9 @@ public:
   // A forked process has one lock on the file with its parent. This gets it one of its own, for writing, once he has closed the file or
   // ended; 20402 when he goes on with it.
   Error TakeOver(int milliseconds);
+  // And this gets one to the parent, who leaves the common one: it would stay when he has ended. False: somebody else was faster, and has
+  // the file now.
+  bool TakeBack();
   bool IsOpen() const noexcept { return mDescriptor.load(std::memory_order_acquire) >= 0; }
 
   // `count` tells what was moved. A read that meets the end gives what there is and 20401; a write past the
@@ -133,6 +136,7 @@ private:
   class Call;
   Error CloseDescriptor();
   bool HasLostDescriptor() const;
+  bool Replace(int shared, int own, int milliseconds);
   Error Failure(int number, std::int64_t offset) const;
 
   UniversalPath mPath;

@@ -367,6 +367,13 @@ void HBFile::NoteFork() noexcept {
   if (IsOwn()) mLastShared = GetSCN();
 }
 
+void HBFile::TakeBack() {
+  if (mLastShared == 0 || mLastShared == GetSCN() || !IsOpen() || IsReadOnly()) return;
+  MutexHolder const noFlush(mFlushing);  // for a moment nobody has a lock
+  mFlushJournal->TakeBack();
+  if (!File::TakeBack()) ForceClose(kErrorSingleUser);
+}
+
 Error HBFile::TakeOver() {
   constexpr int kLongest = 2000;  // milliseconds; the parent of a daemon ends sooner
   if (IsOwn() || !IsOpen()) return 0;

@@ -63,6 +63,7 @@ public:
           if (file.IsOpen() && !file.TLManager()) static_cast<void>(file.Close());
         });
       }
+      if (task == kExit) HBEngine::sEngine->UseEach(files, [](HBFile& file) { file.TakeBack(); });
       if (task != kTick) --mCache.mLeftAtExit;
       --mTasks;
     }

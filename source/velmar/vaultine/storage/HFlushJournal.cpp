@@ -670,6 +670,13 @@ bool HFlushJournal::HasNothingSince(std::uint64_t scn) const {
   return GetBig32(state + 8) == kIdle && GetBig64(state + 24) <= scn && GetBig32(group) == mLastGroup;
 }
 
+void HFlushJournal::TakeBack() {
+  std::lock_guard const lock(mMutex);
+  for (File* const file : {mFile.get(), mSpare.get()}) {
+    if (file) static_cast<void>(file->TakeBack());
+  }
+}
+
 void HFlushJournal::Leave() {
   ForgetAll();
   std::lock_guard const lock(mMutex);

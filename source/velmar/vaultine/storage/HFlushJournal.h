@@ -101,6 +101,7 @@ public:
   bool HasNothingSince(std::uint64_t scn) const;
   bool TakeOver() { return !mFile || Renew(); }
   void Leave();
+  void TakeBack();  // in the parent
 
   // Before an opening reads a page: ends a flush that was broken off, or takes it back, and tells where more
   // changes were logged. Opened for reading alone the file can't be set right, and is refused.
