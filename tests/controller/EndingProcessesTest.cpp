@@ -442,6 +442,21 @@ TEST_F(ForkedProcessesTest, AForkedProcessKeepsNobodyFromTheFileOfAnEndedParent)
   }
 }
 
+TEST_F(ForkedProcessesTest, AForkedProcessKeepsNoPortOfAnEndedHost) {
+  pid_t const helper = StartDaemon(
+      folder.GetPath(),
+      [&](Worker& worker) {
+        worker.Start(true);
+        worker.Create("Shared.jkd12");
+        worker.BeginToShare();
+        board.port = RCNetworkStack::GetListeningPort();
+      },
+      [](std::unique_ptr<Worker>& worker) { ::_exit(worker->GetResult()); }, [](Worker&) { ::pause(); });
+  RCNetworkStack::SetListeningPort(static_cast<std::uint16_t>(board.port.load()));
+  EXPECT_FALSE(RCNetworkStack::PlatformIsPortAlreadyInUse());
+  KillProcess(helper);
+}
+
 // Whoever tries it hears so.
 TEST_F(ForkedProcessesTest, NobodyCommitsInAFileOfHisParent) {
   for (bool const isLogged : {false, true}) {

@@ -1,9 +1,16 @@
 #include <algorithm>
+#include <atomic>
+#include <charconv>
+#include <cstring>
 #include <filesystem>
 #include <string>
 #include <vector>
 
+#include <dirent.h>
+#include <fcntl.h>
+#include <netinet/in.h>
 #include <openssl/ssl.h>
+#include <pthread.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -205,6 +212,42 @@ std::string RCNetworkStack::GetObjectName(RCJKD12_ptr object) const {
   return {};
 }
 
+// --- Forked processes ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+std::atomic<std::uint16_t> sServedPort{0};
+
+bool IsServed(int socket) noexcept {
+  sockaddr_in6 address{};  // those of IPv4 have their port at the same place
+  socklen_t size = sizeof address;
+  return ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) == 0 &&
+         (address.sin6_family == AF_INET || address.sin6_family == AF_INET6) &&
+         ntohs(address.sin6_port) == sServedPort;
+}
+
+// The new one has no threads for guests, and would keep the port and their lines from the next host when this one has ended. Here only the
+// system may be called. What still knows the sockets by their numbers may close these, and so they stay in use.
+void LetGoOfGuests() noexcept {
+  if (sServedPort == 0) return;
+  int const none = ::open("/dev/null", O_RDWR | O_CLOEXEC);
+  int const list = ::open("/proc/self/fd", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  alignas(dirent64) char entries[4096];
+  for (ssize_t size = 0; (size = ::getdents64(list, entries, sizeof entries)) > 0;) {
+    for (ssize_t at = 0; at < size;) {
+      auto const& entry = reinterpret_cast<dirent64 const&>(entries[at]);
+      at += entry.d_reclen;
+      int number = -1;
+      std::from_chars(entry.d_name, entry.d_name + std::strlen(entry.d_name), number);
+      if (IsServed(number)) ::dup3(none, number, O_CLOEXEC);
+    }
+  }
+  ::close(list);
+  ::close(none);
+}
+
+}  // namespace
+
 void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
   SignalBlock const signals;
   CORBA::Object_var object = orb->resolve_initial_references("omniINSPOA");
@@ -238,6 +281,8 @@ void RCNetworkStack::NoteListeningPort() {
     if (endpoint.starts_with("giop:tcp:") || endpoint.starts_with("giop:ssl:"))
       sListeningPort = static_cast<std::uint16_t>(std::stoul(endpoint.substr(endpoint.rfind(':') + 1)));
   }
+  static bool const hearsOfForks = ::pthread_atfork(nullptr, nullptr, &LetGoOfGuests) == 0;
+  sServedPort = hearsOfForks ? GetListeningPort() : 0;
 }
 
 Error RCNetworkStack::Initialize(CORBA::ORB* orb, bool clientOnly) {
@@ -332,6 +377,7 @@ Error RCNetworkStack::Uninitialize() {
     mHolder->adapter->destroy(true, true);
   });
   if (mHolder->isOwn) result = DestroyORB(mHolder->orb);
+  sServedPort = 0;
   mHolder.reset();
   omni::orbParameters::clientCallTimeOutPeriod = former;
   return failure == ORBFailure::kNone ? result : Error(-1);
