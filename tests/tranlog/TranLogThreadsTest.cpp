@@ -1317,6 +1317,29 @@ TEST_F(TranLogThreadsTest, AFileWithoutItsJournalIsRefused) {
   EXPECT_EQ(mReport->commits[0], 10u);
 }
 
+// Before he lets the engine at a killed database, an administrator copies all that is there.
+TEST_F(TranLogThreadsTest, ACopyWithItsJournalOpensAfterItsOriginal) {
+  namespace fs = std::filesystem;
+  std::string const folder = mFolder.GetPath() + "/";
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              return CommitTenAndDie(file);
+            }),
+            42);
+  for (std::string const end : {".jkd12", ".jkd12.flush"})
+    fs::copy_file(folder + "accounts" + end, folder + "copy" + end);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile&) {
+              HBFile copy(mFolder.Get("copy.jkd12"));
+              return Check(copy);
+            }),
+            0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+  for (fs::directory_entry const& left : fs::directory_iterator(folder))
+    EXPECT_NE(left.path().extension(), ".flush") << left.path();
+}
+
 // An administrator copies the database of somebody else, whose program was killed.
 TEST_F(TranLogThreadsTest, ACopyOfAnotherAccountFindsItsLog) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";

@@ -251,6 +251,21 @@ std::uint64_t ReadOwner(UniversalPath const& path) {
   return journal.Open(File::kPermissionProbe) == 0 ? GetOwner(journal) : 0;
 }
 
+namespace {
+
+// Somebody has copied the killed database, and this with it.
+bool IsOfCopy(UniversalPath const& path, std::uint64_t identifier) {
+  File journal(path);
+  unsigned char state[kStateSize];
+  UniversalPath copy = path;
+  copy.SetName(path.GetBasename());
+  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
+         GetBig64(state + 56) != 0 && File(copy).GetFileIdentifier() != identifier &&
+         NamesOpening(copy, GetBig64(state + 56));
+}
+
+}  // namespace
+
 Error DiscardJournals(File& database) {
   std::uint64_t const identifier = database.GetFileIdentifier();
   UniversalPath const followed = FindJournal(database);
@@ -272,7 +287,9 @@ Error DiscardJournals(File& database) {
         1));
   }
   if (Error const error = ForgetJournal(database); error != 0) return error;
-  for (UniversalPath const& path : found) Discard(path);
+  for (UniversalPath const& path : found) {
+    if (!IsOfCopy(path, identifier)) Discard(path);
+  }
   return 0;
 }
 
@@ -299,7 +316,11 @@ Error ShareWithOwner(UniversalPath const& path, File const& database) {
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   std::uint64_t const owner = GetOwner(journal);
   if (owner == 0 || owner == database.GetFileIdentifier()) return 0;
-  if (!FindFile(Directory(path), owner).IsValid()) return 0;
+  UniversalPath const original = FindFile(Directory(path), owner);
+  unsigned char state[kStateSize];
+  bool const isLogged = ReadBlock(journal, state) && GetBig64(state + 56) != 0;
+  // Since it was opened the original needs that no more.
+  if (!original.IsValid() || (isLogged && !NamesOpening(original, GetBig64(state + 56)))) return 0;
   File copy(MakeCopyPath(path));
   Error error = CopyFor(database, journal, copy);
   if (error == 0) error = RenameFor(owner, path);
