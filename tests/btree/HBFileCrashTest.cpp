@@ -777,6 +777,47 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
+// Beside it there can be no journal, and the next process has other temporary files, as behind a restart of the machine.
+// Former builds had it among these.
+TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
+  namespace fs = std::filesystem;
+  constexpr std::uint32_t kFlushed = 3200;  // more pages than are written at once
+  for (bool const isOfFormerBuild : {false, true}) {
+    SCOPED_TRACE(isOfFormerBuild);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get(std::string(249, 'n') + ".jkd12");
+    auto const dieHalfway = [&](HBFile& file) {
+      struct Watch : FileWatcher {
+        int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+          if (operation != kWrite || fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor)) != name)
+            return 0;
+          if (std::exchange(isBegun, offset == 4096)) ::_exit(42);
+          return 0;
+        }
+        void After(Operation, int) override {}
+        std::string name;
+        bool isBegun = false;
+      } watch;
+      if (file.Flush() != 0) return 2;
+      ::setenv("TMPDIR", folder.GetPath().c_str(), 1);
+      HBPosition root(&file, KNull);
+      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, kFlushed + step);
+      watch.name = path.StdioPath();
+      FileWatcher::sWatcher = &watch;
+      static_cast<void>(file.Flush());
+      return 3;
+    };
+    ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
+    if (isOfFormerBuild) {
+      UniversalPath const journal = FlushJournalFile::SparePath(File(path).GetFileIdentifier());
+      fs::copy_file(journal.StdioPath(),
+                    Directory::GetTemporaryDirectory().MakeUniversalPath(journal.GetName()).StdioPath());
+      ASSERT_EQ(journal.Delete(), 0);
+    }
+    EXPECT_EQ(CheckInChild(path, kFlushed + 400), 0);
+  }
+}
+
 // Others may fill the disk before that. Nobody waits for room that is there, or for as much once more as an import has changed.
 TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
   TestFolder const folder;

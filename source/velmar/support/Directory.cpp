@@ -197,6 +197,13 @@ Directory Directory::GetTemporaryDirectory() {
   return FolderFrom(folder);
 }
 
+Directory Directory::GetLastingDirectory() {
+  std::error_code error;
+  std::string const folder = "/var/tmp/velmar-" + std::to_string(geteuid());
+  return fs::is_directory("/var/tmp", error) && MakeOwnFolder(folder) ? FolderFrom(folder)
+                                                                      : GetTemporaryDirectory();
+}
+
 Directory Directory::GetDirectory(int number) {
   {
     std::lock_guard lock(sFoldersMutex);

@@ -42,6 +42,8 @@ public:
 
   // The user's own: files there are trusted when they are read back.
   static Directory GetTemporaryDirectory();
+  // The same for what a restart of the machine must leave, and other processes of the user find whatever their TMPDIR is.
+  static Directory GetLastingDirectory();
 
   // The folders of the application and the engine, by number: 0 of the running program, 1 Application, 2
   // Shared, 4 Resources, 6 Documents, 9 caches, 13 Data. Each can be set; an unset folder brings back the

@@ -29,8 +29,16 @@ UniversalPath JournalPath(File const& file) {
   return path;
 }
 
+std::array<Directory, 2> GetSpareFolders() {
+  return {Directory::GetLastingDirectory(), Directory::GetTemporaryDirectory()};
+}
+
 UniversalPath SparePath(std::uint64_t number) {
-  return Directory::GetTemporaryDirectory().MakeUniversalPath(ToDigits(number) + u".flushing");
+  unistring const name = ToDigits(number) + u".flushing";
+  auto const [lasting, temporary] = GetSpareFolders();
+  UniversalPath const usual = lasting.MakeUniversalPath(name);
+  UniversalPath const other = temporary.MakeUniversalPath(name);
+  return other.Exists() && !usual.Exists() ? other : usual;
 }
 
 UniversalPath SparePath(File const& file) {

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 
+#include "support/Directory.h"
 #include "support/File.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HPage.h"
@@ -51,9 +53,11 @@ constexpr std::uint32_t kIsElsewhere = 3;
 constexpr std::uint32_t kIsLeft = 4;
 
 UniversalPath JournalPath(File const& file);  // the usual place
-// Where a flush has its journal when the disk of the database is full, or no file can be made beside it.
-UniversalPath SparePath(File const& file);  // an open one
-UniversalPath SparePath(std::uint64_t number);
+// Where a flush has its journal when the disk of the database is full, or no file can be made beside it: the first of these
+// folders that has room.
+std::array<Directory, 2> GetSpareFolders();
+UniversalPath SparePath(std::uint64_t number);  // where it is
+UniversalPath SparePath(File const& file);      // an open one
 
 inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");

@@ -398,22 +398,38 @@ bool HFlushJournal::StoreFromMemory() {
 // The pages of the flush go to another disk, if there is room for them. What was put aside since stays where
 // it is.
 bool HFlushJournal::MoveToSpare() {
-  auto spare = std::make_unique<File>(SparePath(mDatabase));
-  static_cast<void>(spare->GetPath().Delete());
+  unistring const name = SparePath(mDatabase).GetName();
+  auto const folders = GetSpareFolders();
+  return std::any_of(folders.begin(), folders.end(),
+                     [&](Directory const& folder) { return MoveTo(folder.MakeUniversalPath(name)); });
+}
+
+bool HFlushJournal::MoveTo(UniversalPath const& place) {
+  auto spare = std::make_unique<File>(place);
+  static_cast<void>(place.Delete());
   if (spare->Create() != 0 || spare->Open(File::kPermissionReadWrite) != 0) return false;
-  auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+  auto const block = std::make_unique<unsigned char[]>(kBlock);
+  auto const write = [&](std::uint32_t at) {
+    std::uint32_t written = 0;
+    return spare->Write(block.get(), kBlock, std::int64_t{kBlock} * at, written) == 0 && written == kBlock;
+  };
+  // Another place may have room for what makes a journal of them, too.
+  std::uint32_t const end = static_cast<std::uint32_t>(mTaken.size()) + 1;
+  bool isWritten = write(0);
+  for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock; ++at)
+    isWritten = write(at);
   std::vector<std::pair<std::uint32_t, Image>> moved;
   for (auto const& [page, image] : mTaken) {
     std::uint32_t const at = static_cast<std::uint32_t>(moved.size()) + 1;
-    std::uint32_t written = 0;
-    if (!ReadBlocks(image, block.get(), 1) ||
-        (!image.memory && CheckSum(0, block.get(), kBlock) != image.check) ||
-        spare->Write(block.get(), kBlock, std::int64_t{kBlock} * at, written) != 0 || written != kBlock) {
-      static_cast<void>(spare->Close());
-      static_cast<void>(spare->GetPath().Delete());
-      return false;
-    }
+    isWritten = isWritten && ReadBlocks(image, block.get(), 1) &&
+                (image.memory || CheckSum(0, block.get(), kBlock) == image.check) && write(at);
+    if (!isWritten) break;
     moved.emplace_back(page, Image{at, CheckSum(0, block.get(), kBlock), nullptr, true});
+  }
+  if (!isWritten) {
+    static_cast<void>(spare->Close());
+    static_cast<void>(place.Delete());
+    return false;
   }
   for (auto& [page, image] : moved) {
     Image& old = mTaken[page];
@@ -557,8 +573,10 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
     if (journal.Write(state, kStateSize, 0, written) == 0) static_cast<void>(journal.Flush(false));
   }
   // Some disks have no room to change the header either. Then the next opening looks for it where it is.
-  UniversalPath const name = SparePath(file);
-  if (mSpare && !name.Exists() && mSpare->Rename(name) == 0) static_cast<void>(mSpare->Flush(true));
+  if (!mSpare) return;
+  UniversalPath name = mSpare->GetPath();
+  name.SetName(SparePath(file).GetName());
+  if (!name.Exists() && mSpare->Rename(name) == 0) static_cast<void>(mSpare->Flush(true));
 }
 
 Error HFlushJournal::WriteAll(Write const& write) {

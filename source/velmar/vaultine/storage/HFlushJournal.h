@@ -145,6 +145,7 @@ private:
   void CountPages() noexcept;
   bool StoreFromMemory();
   bool MoveToSpare();
+  bool MoveTo(UniversalPath const& place);
   bool Seal(std::uint32_t length);
   void DropSpare();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
