@@ -4,12 +4,16 @@
 #include <random>
 #include <set>
 
+#include "../files/Meanwhile.h"
 #include "../records/Shop.h"
+#include "../support/WaitFor.h"
 #include "DBIndexRange.h"
 #include "DBMetaTree.h"
 #include "support/Task.h"
+#include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/DBIndexNotes.h"
 
 namespace Velmar {
 namespace {
@@ -285,6 +289,85 @@ TEST_F(DBIndexTreeTest, FollowsChangesOfTheSchema) {
               0);
     EXPECT_TRUE(kept == GetEntries(index, kind)) << round;
     EXPECT_EQ(counts, GetCounts(index, kind)) << round;
+  }
+}
+
+// A record that somebody deletes while the index is built has no value any more, which is none of its keys either.
+TEST_F(DBIndexTreeTest, IsBuiltWithoutWhatCommitsHaveNoted) {
+  for (char16_t const* const name : {u"Ada", u"Ben"}) AddOrder(name, u"1", u"1");
+  DBTempRidList rows(*file);
+  for (std::uint64_t const row : {1, 2, 3}) rows.Add(HBSerialKey<9>(row));
+  DBIndexChanges deleted;
+  deleted.Add(DBIndexTree::kByValue, "Cleo", 3, false);
+  DBIndexNotes notes(HBSerialKey<5>(Customer().GetKey()), 1);
+  notes.Add(deleted);
+  Task task(131, Task::kCancellable, 0, 0);
+  ASSERT_EQ(
+      DBIndexBuild(file->GetMainFile(), *file, Customer(), orders, rows, notes.kinds, {}, &notes).Run(task),
+      0);
+  EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByValue), std::pair(std::int64_t{2}, std::int64_t{2}));
+}
+
+using DBIndexTreeThreadsTest = DBIndexTreeTest;
+
+// Others commit all the time, and each index has in the end what the records have.
+TEST_F(DBIndexTreeThreadsTest, IsBuiltBesideCommits) {
+  constexpr int kRecords = 3000;  // which several threads share
+  AddFields({{u"Notes", kDataText, 0, 0, nullptr, 3}});
+  char16_t const* const texts[] = {u"Ada", u"Öl 12", u"12", u"3,5", u"", u"Zoë\rAda zoe", u"東京", u"-7"};
+  auto const fill = [&](DBRecordCursor& order, DBTransaction& transaction, std::mt19937& random) {
+    static_cast<void>(Put(order, transaction, u"Customer", texts[random() % std::size(texts)]));
+    static_cast<void>(Put(order, transaction, u"Quantity", texts[random() % std::size(texts)]));
+    static_cast<void>(Put(order, transaction, u"Notes", texts[random() % std::size(texts)],
+                          static_cast<std::int16_t>(random() % 3 + 1)));
+  };
+  {
+    std::mt19937 random(1);
+    DBTransaction transaction;
+    for (int i = 0; i < kRecords; ++i) {
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      fill(order, transaction, random);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::pair<char16_t const*, DBIndexTree::IndexKind> const indexes[] = {{u"Customer", DBIndexTree::kByValue},
+                                                                        {u"Customer", DBIndexTree::kByWord},
+                                                                        {u"Notes", DBIndexTree::kByWord},
+                                                                        {u"Notes", DBIndexTree::kByValue},
+                                                                        {u"Quantity", DBIndexTree::kByValue}};
+  for (auto const& [name, kind] : indexes) {
+    DBField field = FieldOf(DBRecordCursor(*file, orders), name);
+    DBIndexTree index(file->GetMainFile(), orders, HBSerialKey<5>(field.GetKey()));
+    {
+      std::atomic<int> commits{0};
+      auto const commit = [&, random =
+                                  std::mt19937(static_cast<unsigned>(kind) + 2)](DBFileUser& theirs) mutable {
+        DBTransaction transaction;
+        DBRecordCursor made(theirs, orders);
+        ASSERT_EQ(made.Create(transaction), 0);
+        fill(made, transaction, random);
+        for (int i = 0; i < 20; ++i) {
+          DBRecordCursor order(theirs, orders, HBSerialKey<9>(random() % kRecords + 1));
+          if (order.RowExists()) i % 4 ? fill(order, transaction, random) : void(order.Delete(transaction));
+        }
+        commits += transaction.Commit() == 0;
+      };
+      Meanwhile const one(engine, commit);
+      Meanwhile const another(engine, commit);
+      ASSERT_TRUE(WaitFor([&] { return commits > 3; }));
+      ASSERT_EQ(field.BuildIndexIfMissing(DBIndexTree::GetOption(kind)), 0);
+    }
+    Entries const kept = GetEntries(index, kind);
+    auto const counts = GetCounts(index, kind);
+    Task task(131, Task::kCancellable, 0, 0);
+    ASSERT_EQ(index.Build(*file, field, file->GetMainFile()->GetMasterRecList(orders),
+                          static_cast<std::uint8_t>(1 << kind), task),
+              0);
+    EXPECT_FALSE(kept.empty());
+    EXPECT_TRUE(kept == GetEntries(index, kind)) << kind;
+    EXPECT_EQ(counts, GetCounts(index, kind)) << kind;
   }
 }
 

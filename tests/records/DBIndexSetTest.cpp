@@ -170,9 +170,9 @@ TEST_F(DBIndexSetTest, NobodyAddsToADefinitionThatIsEdited) {
   EXPECT_EQ(quantities->IndexAll(kByValue, &group), 0);
 }
 
-// He hears how far it is, and would have to wait for himself.
-TEST_F(DBIndexSetTest, WhoBuildsAnIndexCommitsNothingMeanwhile) {
-  AddOrder(u"Ann", u"1", u"1");
+// He hears how far it is. One that is built anew keeps commits off, and he would have to wait for himself; else the index has what he commits.
+TEST_F(DBIndexSetTest, WhoBuildsAnIndexDoesNotWaitForHimself) {
+  for (char16_t const* const name : {u"Ann", u"Bea", u"Cleo"}) AddOrder(name, u"1", u"1");
   DBTransaction transaction;
   DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
   struct : TaskHandler {
@@ -186,19 +186,28 @@ TEST_F(DBIndexSetTest, WhoBuildsAnIndexCommitsNothingMeanwhile) {
     bool hasSaved = false;
     bool waits = false;
   } handler;
-  handler.save = [&] {
-    EXPECT_EQ(Put(order, transaction, u"Customer", u"Ben"), 0);
-    EXPECT_EQ(transaction.Commit(), kErrorLockConflict);
-  };
   std::shared_ptr<DBIndexSet> const set = SetOf(u"Customer");
+  DBIndexCursor cursor(set);
   Thread::CurrentThread()->SetTaskHandler(&handler);
   for (bool const isAnew : {false, true}) {
+    handler.save = [&] {
+      EXPECT_EQ(Put(order, transaction, u"Customer", isAnew ? u"Amy" : u"Dan"), 0);
+      if (!isAnew) {
+        EXPECT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(transaction), 0);
+        DBRecordCursor made(*file, orders);
+        EXPECT_EQ(made.Create(transaction), 0);
+        EXPECT_EQ(Put(made, transaction, u"Customer", u"Bob"), 0);
+      }
+      EXPECT_EQ(transaction.Commit(), isAnew ? kErrorLockConflict : 0);
+    };
     EXPECT_EQ(isAnew ? set->IndexAll(kByValue) : set->AddFlavor(kByValue), 0);
     EXPECT_TRUE(std::exchange(handler.hasSaved, false));
     EXPECT_FALSE(handler.waits);
+    EXPECT_EQ(Walk(cursor, true), "4 3 1");
   }
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Walk(cursor, true), "1 4 3");
 }
 
 // A walk goes on in order while its record and those around it change.

@@ -8,6 +8,7 @@
 #include "support/Task.h"
 #include "support/Workers.h"
 #include "vaultine/btree/HBRowReader.h"
+#include "vaultine/index/DBIndexNotes.h"
 #include "vaultine/index/DBIndexWriter.h"
 #include "vaultine/index/KeyBytes.h"
 #include "vaultine/rowlists/StoredRows.h"
@@ -131,7 +132,7 @@ private:
 class DBIndexBuild::Builder {
 public:
   Builder(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
-          DBAbstractRidList& rows, std::uint8_t kinds, Others const& others)
+          DBAbstractRidList& rows, std::uint8_t kinds, Others const& others, DBIndexNotes* notes)
       : mFile(file),
         mFileUser(fileUser),
         mField(field.GetKey()),
@@ -142,6 +143,7 @@ public:
         mRows(rows),
         mKeys(field, kinds, fileUser.GetLocale()),
         mOthers(others),
+        mNotes(notes),
         mParcels(static_cast<std::size_t>(std::max(1, Machine::GetProcessorCount() / others.count))) {}
 
   DBError Build(Task& task) {
@@ -157,11 +159,27 @@ public:
       if (!task.Continue(mDone)) break;
       bool const isFirst = !std::exchange(mHasWritten, true);
       if (isFirst) MakeRanges(hasWorkers ? &workers : nullptr);
-      mOthers.write([&] { isFirst ? WriteRanges() : AddToEntries(); });
+      mOthers.write([&] { isFirst ? WriteRanges() : AddToEntries(GetSources()); });
       for (DBIndexChanges& parcel : mParcels) parcel.Clear();
+      FollowCommits();
       if (!mFile->IsOpen()) return kErrorFileClosed;
     }
-    return task.GetError();
+    if (task.GetError() != 0) return task.GetError();
+    // Soon commits have to wait until the index has all of theirs, so little is to be left then. Perhaps they are faster.
+    constexpr std::size_t kFew = 1000;
+    std::size_t last = SIZE_MAX;
+    for (std::size_t count; (count = FollowCommits()) > kFew && count < last / 2;) last = count;
+    return 0;
+  }
+
+  // What they have changed of records that are filed already comes behind these. Answers how many there were.
+  std::size_t FollowCommits() {
+    if (!mNotes) return 0;
+    DBIndexChanges all;
+    for (DBIndexChanges const& changes : mNotes->Take()) all.Add(changes);
+    all.Sort();
+    AddToEntries({{&all, 0, all.GetAll().size()}});
+    return all.GetAll().size();
   }
 
   bool FilesAllUnder(HBAbstractKey const& key) {
@@ -214,7 +232,7 @@ private:
           keys.Add(*value);
         }
         keys.Finish();
-        keys.AddTo(parcel, row, true);
+        if (!mNotes || !mNotes->HasRow(row)) keys.AddTo(parcel, row, true);
       }
     }
     parcel.Sort();
@@ -311,8 +329,8 @@ private:
     }
   }
 
-  void AddToEntries() {
-    Merge merge(GetSources());
+  void AddToEntries(std::vector<Merge::Source> sources) {
+    Merge merge(std::move(sources));
     for (bool hasMore = merge.Next(); hasMore;) {
       FileLock const lock(mFile);
       HBPosition index;
@@ -345,6 +363,7 @@ private:
   std::int64_t mDone = 0;
   DBIndexKeys const mKeys;
   Others const mOthers;
+  DBIndexNotes* const mNotes;
   std::vector<EntryRange> mRanges;
   std::vector<DBIndexChanges> mParcels;
   DBIndexCounts mCounts[DBIndexTree::kKinds];
@@ -352,22 +371,24 @@ private:
 
 DBIndexBuild::DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField const& field,
                            HBSerialKey<5> const& table, DBAbstractRidList& rows, std::uint8_t kinds,
-                           Others const& others)
+                           Others const& others, DBIndexNotes* notes)
     : mFile(file),
       mTree(file, table, HBSerialKey<5>(field.GetKey())),
       mPath(GetIndexPath(table, HBSerialKey<5>(field.GetKey()))),
       mKinds(kinds),
       mOthers(others),
-      mBuilder(std::make_unique<Builder>(file, fileUser, field, table, rows, kinds, others)) {}
+      mBuilder(std::make_unique<Builder>(file, fileUser, field, table, rows, kinds, others, notes)) {}
 DBIndexBuild::~DBIndexBuild() = default;
 
-DBError DBIndexBuild::Run(Task& task) {
+DBError DBIndexBuild::Run(Task& task, std::function<DBError()> const& keepCommitsOff) {
   mTree.Delete(mKinds);
-  DBError const error = mBuilder->Build(task);
+  DBError error = mBuilder->Build(task);
+  if (error == 0) error = keepCommitsOff();
   if (error != 0) {
     mTree.Delete(mKinds);
     return error;
   }
+  mBuilder->FollowCommits();
   mOthers.write([&] {
     FileLock const lock(mFile);
     HBPosition index;

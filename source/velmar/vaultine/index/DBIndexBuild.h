@@ -8,6 +8,8 @@
 
 namespace Velmar {
 
+class DBIndexNotes;
+
 // One build of an index. It is made where the field is known, and runs on any thread.
 class DBIndexBuild {
 public:
@@ -16,10 +18,14 @@ public:
     int count = 1;  // with this one; they share processors and memory
     std::function<void(std::function<void()> const&)> write = [](auto const& work) { work(); };
   };
+  // With notes of theirs it goes on beside commits.
   DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField const& field, HBSerialKey<5> const& table,
-               DBAbstractRidList& rows, std::uint8_t kinds, Others const& others);
+               DBAbstractRidList& rows, std::uint8_t kinds, Others const& others,
+               DBIndexNotes* notes = nullptr);
   ~DBIndexBuild();
-  DBError Run(Task& task);  // see DBIndexTree::Build
+  // See DBIndexTree::Build. To end it nobody may commit, and the function sees to that.
+  DBError Run(
+      Task& task, std::function<DBError()> const& keepCommitsOff = [] { return DBError(); });
   // Whether it would file each of its rows under a key. It builds nothing after that.
   bool FilesAllUnder(HBAbstractKey const& key);
 

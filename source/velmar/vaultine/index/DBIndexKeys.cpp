@@ -19,11 +19,16 @@ void DBIndexChanges::Add(DBIndexTree::IndexKind kind, std::string_view key, std:
   mBytes.insert(mBytes.end(), key.begin(), key.end());
 }
 
+void DBIndexChanges::Add(DBIndexChanges const& later) {
+  for (Change const& change : later.mChanges)
+    Add(static_cast<DBIndexTree::IndexKind>(change.kind), later.GetKey(change), change.row, change.adds);
+}
+
 bool DBIndexChanges::IsBefore(DBIndexChanges const& a, Change const& x, DBIndexChanges const& b,
                               Change const& y) noexcept {
   if (x.prefix != y.prefix) return x.prefix < y.prefix;
   if (int const order = a.GetKey(x).compare(b.GetKey(y)); order != 0) return order < 0;
-  return x.row < y.row;
+  return x.row != y.row ? x.row < y.row : x.offset < y.offset;
 }
 
 void DBIndexChanges::Sort() {
@@ -149,8 +154,8 @@ void DBIndexKeys::AddTo(DBIndexChanges& changes, std::uint64_t row, bool adds) c
     changes.Add(static_cast<DBIndexTree::IndexKind>(key.kind), GetBytes(key), row, adds);
 }
 
-void DBIndexKeys::AddDifferenceTo(DBIndexChanges& changes, std::uint64_t row,
-                                  DBIndexKeys const& before) const {
+void DBIndexKeys::AddDifferenceTo(DBIndexChanges& changes, std::uint64_t row, DBIndexKeys const& before,
+                                  bool isKnown) const {
   auto old = before.mKeys.begin();
   auto now = mKeys.begin();
   while (old != before.mKeys.end() || now != mKeys.end()) {
@@ -159,7 +164,8 @@ void DBIndexKeys::AddDifferenceTo(DBIndexChanges& changes, std::uint64_t row,
                                                 : before.Compare(*old, *this, *now);
     if (order < 0)
       changes.Add(static_cast<DBIndexTree::IndexKind>(old->kind), before.GetBytes(*old), row, false);
-    if (order > 0) changes.Add(static_cast<DBIndexTree::IndexKind>(now->kind), GetBytes(*now), row, true);
+    if (order > 0 || (order == 0 && !isKnown))
+      changes.Add(static_cast<DBIndexTree::IndexKind>(now->kind), GetBytes(*now), row, true);
     old += order <= 0;
     now += order >= 0;
   }

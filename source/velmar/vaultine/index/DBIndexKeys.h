@@ -30,7 +30,8 @@ public:
   };
 
   void Add(DBIndexTree::IndexKind kind, std::string_view key, std::uint64_t row, bool adds);
-  void Sort();
+  void Add(DBIndexChanges const& later);
+  void Sort();  // those of one row under one key keep their order
   void Clear() noexcept {
     mChanges.clear();
     mBytes.clear();
@@ -73,8 +74,9 @@ public:
 
   // Files all of them, or withdraws them.
   void AddTo(DBIndexChanges& changes, std::uint64_t row, bool adds) const;
-  // What it takes to come from other keys to these.
-  void AddDifferenceTo(DBIndexChanges& changes, std::uint64_t row, DBIndexKeys const& before) const;
+  // What it takes to come from other keys to these. Nobody knows whether the others were filed: then it has all of these.
+  void AddDifferenceTo(DBIndexChanges& changes, std::uint64_t row, DBIndexKeys const& before,
+                       bool isKnown = true) const;
 
 private:
   struct Key {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "DBBitmap.h"
 #include "DBKeys.h"
@@ -122,7 +123,7 @@ private:
     HBKey<255> row;
     mRowsOfKey.GetBegin();
     if (mRowsOfKey.GetNext(row) != HBPosition::kNoNode) return false;
-    return mList.Delete(key) && !mMadeEntry;
+    return mList.Delete(key) && !std::exchange(mMadeEntry, false);
   }
 
   static constexpr std::size_t kMostAtOnce = 32;

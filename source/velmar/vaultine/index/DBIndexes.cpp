@@ -16,9 +16,11 @@
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
+#include "vaultine/index/DBIndexNotes.h"
 #include "vaultine/index/KeepsIndexes.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/schema/DBSchemaContext.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/schema/KeptNotices.h"
@@ -36,8 +38,8 @@ HBFile* GetFile(DBFileUser& fileUser, HBSerialKey<5> const& table) {
 class FollowedIndex {
 public:
   FollowedIndex(DBFileUser& fileUser, DBFieldCatalog& fields, DBIndexTree const& tree,
-                HBSerialKey<5> const& key, std::uint8_t kinds)
-      : FollowedIndex(fileUser, DBField(fields, key), tree, kinds) {}
+                HBSerialKey<5> const& key, std::uint8_t kinds, std::shared_ptr<DBIndexNotes> notes = nullptr)
+      : FollowedIndex(fileUser, DBField(fields, key), tree, kinds, std::move(notes)) {}
 
   void Note(DBRecordChange const& change) {
     if (change.before && change.after && !IsAmong(change.changed)) return;
@@ -49,7 +51,7 @@ public:
     } else if (!change.after) {
       mBefore.AddTo(mChanges, row, false);
     } else {
-      mAfter.AddDifferenceTo(mChanges, row, mBefore);
+      mAfter.AddDifferenceTo(mChanges, row, mBefore, !mNotes);
     }
   }
   // Changes of neighbours share their pages, and no more of these change than the index has.
@@ -87,13 +89,14 @@ public:
   }
   void Apply() {
     mChanges.Sort();
-    mTree.Apply(mChanges);
+    mNotes ? mNotes->Add(std::move(mChanges)) : mTree.Apply(mChanges);
     mChanges.Clear();
   }
 
 private:
-  FollowedIndex(DBFileUser& fileUser, DBField const& field, DBIndexTree const& tree, std::uint8_t kinds)
-      : mTree(tree), mBefore(field, kinds, fileUser.GetLocale()), mAfter(mBefore) {}
+  FollowedIndex(DBFileUser& fileUser, DBField const& field, DBIndexTree const& tree, std::uint8_t kinds,
+                std::shared_ptr<DBIndexNotes> notes)
+      : mTree(tree), mBefore(field, kinds, fileUser.GetLocale()), mAfter(mBefore), mNotes(std::move(notes)) {}
 
   bool IsAmong(std::span<HBKey<15> const> changed) const {
     return std::any_of(changed.begin(), changed.end(),
@@ -102,6 +105,7 @@ private:
   DBIndexTree mTree;
   DBIndexKeys mBefore;
   DBIndexKeys mAfter;
+  std::shared_ptr<DBIndexNotes> const mNotes;  // while somebody builds it
   DBIndexChanges mChanges;
 };
 
@@ -126,6 +130,11 @@ public:
       std::uint8_t const kinds = tree.GetKinds();
       if (kinds != 0)
         follower->mIndexes.push_back(std::make_unique<FollowedIndex>(fileUser, fields, tree, field, kinds));
+    }
+    if (std::shared_ptr<DBIndexNotes> const notes = facts ? facts->GetIndexNotes() : nullptr) {
+      DBIndexTree const tree(file, table, notes->field);
+      follower->mIndexes.push_back(
+          std::make_unique<FollowedIndex>(fileUser, fields, tree, notes->field, notes->kinds, notes));
     }
     if (!follower->mIndexes.empty()) return follower;
     if (facts) facts->SetHasNoIndex(true);
@@ -152,8 +161,8 @@ private:
   bool mIsDone = false;
 };
 
-// Commits share the lock of a table's indexes (KEnd), so none of them comes between the records that are read and the
-// index that is made of them. And they take that of a field whose values must be unique, for as long as they rely on its index.
+// Commits share the lock of a table's indexes (KEnd). And they take that of a field whose values must be unique, for as long as they rely
+// on its index.
 class IndexLock {
 public:
   IndexLock(DBFileUser const& fileUser, HBSerialKey<5> const& table, HBAbstractKey const& field,
@@ -173,6 +182,26 @@ public:
 private:
   DBLock mLock;
   DBError mError;
+};
+
+// One at a time builds indexes of a table (KBegin). He keeps commits off, so that none of them comes between the records that are read and
+// the index that is made of them, or has them note what they change.
+class BuildLock {
+public:
+  BuildLock(DBFileUser const& fileUser, HBSerialKey<5> const& table, std::uint32_t timeout)
+      : mFileUser(fileUser), mTable(table), mTimeout(timeout), mTurn(fileUser, table, KBegin, timeout) {}
+  DBError KeepCommitsOff() {
+    return mTurn.GetError() != 0 ? mTurn.GetError()
+                                 : mCommits.emplace(mFileUser, mTable, KEnd, mTimeout).GetError();
+  }
+  void LetCommitsPass() noexcept { mCommits.reset(); }
+
+private:
+  DBFileUser const& mFileUser;
+  HBSerialKey<5> const mTable;
+  std::uint32_t const mTimeout;
+  IndexLock const mTurn;
+  std::optional<IndexLock> mCommits;
 };
 
 // On a thread of a group.
@@ -228,10 +257,10 @@ public:
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     BuildsIndex const builds(fileUser.GetMainFile(), table);
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
-    IndexLock const commits(fileUser, table, KEnd, builds.GetPatience());
-    if (commits.GetError() != 0) return commits.GetError();
+    BuildLock lock(fileUser, table, builds.GetPatience());
+    if (DBError const error = lock.KeepCommitsOff(); error != 0) return error;
     return ChangeDefinition(
-        field, [&](DBField& current) { return BuildMissing(current, options & DBField::kIndexMask); });
+        field, [&](DBField& current) { return BuildMissing(current, options & DBField::kIndexMask, lock); });
   }
 
   // Once the keys of a date or time were made of the whole timestamp that its field may have kept from the time when it was one of those.
@@ -269,8 +298,9 @@ public:
     BuildsIndex const builds(fileUser.GetMainFile(), table);
     IndexLock const values(fileUser, table, field.GetKey(), builds.GetPatience());
     if (values.GetError() != 0) return values.GetError();
-    IndexLock const commits(fileUser, table, KEnd, builds.GetPatience());
-    return commits.GetError() != 0 ? commits.GetError() : Replace(ReadAnew(field), options);
+    BuildLock lock(fileUser, table, builds.GetPatience());
+    DBError const error = lock.KeepCommitsOff();
+    return error != 0 ? error : Replace(ReadAnew(field), options);
   }
 
   // The definition gets what it has to ask for before there is an index: one that is missing is built when somebody needs it.
@@ -311,9 +341,9 @@ public:
     DBFileUser const& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     BuildsIndex const builds(fileUser.GetMainFile(), table);
-    IndexLock const commits(fileUser, table, KEnd, builds.GetPatience());
-    if (commits.GetError() != 0) return commits.GetError();
-    return Replace(field, field.Exists() ? field.GetOptions() : 0);
+    BuildLock lock(fileUser, table, builds.GetPatience());
+    DBError const error = lock.KeepCommitsOff();
+    return error != 0 ? error : Replace(field, field.Exists() ? field.GetOptions() : 0);
   }
 
   std::array<std::int64_t, DBIndexTree::kKinds> CountKeys(DBField const& field) override {
@@ -332,7 +362,7 @@ private:
 
   static DBError Hold(DBIndexDispatchQueueGroup& group, DBFileUser const& fileUser,
                       HBSerialKey<5> const& table, HBAbstractKey const& field, std::uint32_t timeout) {
-    HBAbstractKey const* const locked[] = {&field, &KEnd};
+    HBAbstractKey const* const locked[] = {&field, &KBegin, &KEnd};
     for (HBAbstractKey const* const part : locked) {
       HBKey<15> path;
       path.Concat(table, *part);
@@ -356,31 +386,44 @@ private:
     return DBField(fields, field.GetKey());
   }
 
-  // Nobody edits it meanwhile, whose change would be lost.
+  // Nobody edits it meanwhile, whose change would be lost. The lock stands below the definition, beside those of who take serial numbers.
   template <class Change>
   static DBError ChangeDefinition(DBField const& field, Change const& change) {
     DBFileUser& fileUser = field.GetFileUser();
     HBKey<20> definition;
     definition.Concat(field.GetFieldCatalog().GetTableKey(), KCatalog, KItems, field.GetKey());
-    DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, definition), kDBLockW);
+    HBKey<20> index(definition);
+    index.Append(KIndex);
+    DBLock editing(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, index), kDBLockW);
     if (DBError const error = editing.Lock(0); error != 0)
       return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
     constexpr std::uint32_t kFieldChanged = 0x205;
     struct Unlocking {
-      ~Unlocking() { static_cast<void>(lock.Unlock(kFieldChanged)); }
+      ~Unlocking() {
+        MemoryReserve const reserve;
+        static_cast<void>(DBLockMgr::Get().Notify(user, field, kFieldChanged, DBMesgAddr::sNoAddress, {}));
+        static_cast<void>(lock.Unlock(0));
+      }
       DBLock& lock;
-    } const unlocking{editing};
+      DBFileUser const& user;
+      HBAbstractKey const& field;
+    } const unlocking{editing, fileUser, definition};
     DBField current = ReadAnew(field);
     return change(current);
   }
 
   // What the definition does not ask for nobody has built anew when the field changed: so an index like that counts as missing, and so does
   // one that is outdated.
-  DBError BuildMissing(DBField& field, std::uint32_t options) {
+  DBError BuildMissing(DBField& field, std::uint32_t options, BuildLock& lock) {
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     DBIndexTree const tree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()));
     int const known = IsOutdated(field) ? 0 : tree.GetKinds() & DBIndexTree::GetKinds(field.GetOptions());
-    DBError const error = BuildKinds(field, DBIndexTree::GetKinds(options) & ~known);
+    int const missing = DBIndexTree::GetKinds(options) & ~known;
+    // Whoever relies on one that is there already must not miss it in the midst of his commit. And within a commit nobody waits for others
+    // a second time.
+    bool const letsCommitsPass =
+        !IsTempTableKey(table) && !KeepsIndexes::IsHere() && (tree.GetKinds() & missing) == 0;
+    DBError const error = BuildKinds(field, missing, letsCommitsPass ? &lock : nullptr);
     if (error == 0) NoteKinds(field, options);
     return error;
   }
@@ -394,7 +437,8 @@ private:
     return BuildKinds(field, DBIndexTree::GetKinds(options));
   }
 
-  static DBError BuildKinds(DBField const& field, int kinds) {
+  // With a lock only the beginning and the end keep commits off.
+  static DBError BuildKinds(DBField const& field, int kinds, BuildLock* lock = nullptr) {
     if (kinds == 0) return 0;
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
@@ -403,8 +447,19 @@ private:
     if (!IsTempTableKey(table)) fileUser.GetMainFile()->GetTableFacts(table).SetHasNoIndex(false);
     Task task(kIndexing, Task::kCancellable, 0, rows.GetCount());
     task.Begin(field.GetName());
-    return DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()))
-        .Build(fileUser, field, rows, static_cast<std::uint8_t>(kinds), task);
+    HBSerialKey<5> const key(field.GetKey());
+    auto const built = static_cast<std::uint8_t>(kinds);
+    if (!lock)
+      return DBIndexTree(GetFile(fileUser, table), table, key).Build(fileUser, field, rows, built, task);
+    auto const notes = std::make_shared<DBIndexNotes>(key, built);
+    DBIndexBuild build(fileUser.GetMainFile(), fileUser, field, table, rows, built, {}, notes.get());
+    struct Noting {
+      ~Noting() { facts.SetIndexNotes(nullptr); }
+      DBTableFacts& facts;
+    } const noting{fileUser.GetMainFile()->GetTableFacts(table)};
+    noting.facts.SetIndexNotes(notes);
+    lock->LetCommitsPass();
+    return build.Run(task, [lock] { return lock->KeepCommitsOff(); });
   }
 };
 

@@ -12,8 +12,8 @@ namespace Velmar {
 // the application hears of that. When it looks for records there, who builds an index for them would wait for this thread.
 class KeepsIndexes : public ThreadScope<KeepsIndexes> {};
 
-// The reverse: while this thread builds an index of a table. Whoever hears how far that is can't commit changes of the table there, since
-// his commit would wait for this thread.
+// The reverse: while this thread builds an index of a table. Whoever hears how far that is can't commit changes of the table there while
+// that keeps commits off, since his would wait for this thread.
 class BuildsIndex {
 public:
   BuildsIndex(DBFile const* file, HBSerialKey<5> const& table) noexcept

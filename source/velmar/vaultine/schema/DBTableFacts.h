@@ -19,6 +19,8 @@
 
 namespace Velmar {
 
+class DBIndexNotes;
+
 // What each commit needs to know of a table, once for all sessions of the file. To read it there takes little,
 // but waits for whoever has the file alone; and among many who add records somebody always has it.
 class DBTableFacts {
@@ -136,6 +138,16 @@ public:
   bool HasNoIndex() const noexcept { return mHasNoIndex.load(std::memory_order_acquire); }
   void SetHasNoIndex(bool hasNone) noexcept { mHasNoIndex.store(hasNone, std::memory_order_release); }
 
+  // Where commits note what they change, for an index that is built beside them; null without one.
+  std::shared_ptr<DBIndexNotes> GetIndexNotes() const {
+    std::lock_guard const lock(mMutex);
+    return mIndexNotes;
+  }
+  void SetIndexNotes(std::shared_ptr<DBIndexNotes> notes) {
+    std::lock_guard const lock(mMutex);
+    mIndexNotes = std::move(notes);
+  }
+
   // Fields whose index is known to have the keys of today; see DBIndexContext::IsOutdated.
   bool HasCurrentIndex(HBSerialKey<5> const& field) const {
     std::lock_guard const lock(mMutex);
@@ -231,6 +243,7 @@ private:
   std::set<std::uint64_t> mDeleted;
   std::map<std::uint64_t, Loss> mLosses;
   std::atomic<bool> mHasNoIndex{false};
+  std::shared_ptr<DBIndexNotes> mIndexNotes;
   std::set<HBSerialKey<5>> mCurrentIndexes;
   std::atomic<std::uint32_t> mResultsStamp{0};
   std::uint32_t mSchemaVersion = 0;

@@ -20,21 +20,12 @@ DBError RCSerialize::NextSerialValue(DBFileUser& fileUser, HBSerialKey<5> const&
   MemoryReserve const reserve;  // others wait for its lock
   HBKey<30> path;
   path.Concat(table, KCatalog, KItems, field);
-  DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, path),
+  // Below the definition: whoever edits the field keeps it off, and who builds its index does not.
+  HBKey<30> number(path);
+  number.Append(KSerialValue);
+  DBLock lock(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, number),
               flags == kRead ? kDBLockR : kDBLockX);
   DBError error = lock.Lock(GetPatience(fileUser));
-  if (error == kErrorLockConflict) {
-    // Whoever builds its index has the field, too, but changes no numbers. He is waited for, as by commits.
-    constexpr std::uint32_t kMostWait = 10;  // seconds
-    HBKey<15> indexes;
-    indexes.Concat(table, KIndex, KEnd);
-    DBLock builders(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, indexes),
-                    kDBLockR);
-    if (builders.Lock(kMostWait) == 0) {
-      error = lock.Lock(GetPatience(fileUser));
-      static_cast<void>(builders.Unlock(0));
-    }
-  }
   if (error != 0) return error == kErrorLockConflict ? DBLockError::WithCode(error, 303) : error;
   HBPosition position;
   if (!position.GetAnchor(fileUser.GetMainFile(), path)) {
