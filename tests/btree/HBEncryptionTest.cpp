@@ -531,7 +531,6 @@ TEST_F(HBEncryptionTest, NobodyChangesAFileWhileItIsConverted) {
 
 // Somebody may put a backup in its place meanwhile.
 TEST_F(HBEncryptionTest, AConvertedFileReplacesNoOther) {
-  Create();
   struct Other : FileWatcher {
     explicit Other(std::string const& file) : path(file) {
       std::ofstream(path + ".backup") << "restored";
@@ -546,19 +545,27 @@ TEST_F(HBEncryptionTest, AConvertedFileReplacesNoOther) {
     std::string const path;
     std::atomic<bool> isDone{false};
   };
-  HBEncryptionInfo info;
-  {
-    Answers const answers({kPassPhrase});
-    HBFile file(path);
-    ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
-    info = file.GetEncryptionInfo();
+  UniversalPath const kept = folder.Get("kept.jkd12");
+  std::ofstream(kept.StdioPath()) << "older";
+  for (UniversalPath const* const backup : {static_cast<UniversalPath const*>(nullptr), &kept}) {
+    SCOPED_TRACE(backup != nullptr);
+    std::filesystem::remove(path.StdioPath());
+    ASSERT_NO_FATAL_FAILURE(Create());
+    HBEncryptionInfo info;
+    {
+      Answers const answers({kPassPhrase});
+      HBFile file(path);
+      ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+      info = file.GetEncryptionInfo();
+    }
+    Other const other(path.StdioPath());
+    EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(path, backup, nullptr, info, nullptr,
+                                                      HBEncryptionInfo::kAES256, HBEncryptionInfo::kPlain,
+                                                      nullptr, nullptr, nullptr, false, 4096, 4096),
+              kErrorDoesNotExist);
+    EXPECT_TRUE(ReadAll(path.StdioPath()) == "restored");
+    EXPECT_TRUE(ReadAll(kept.StdioPath()) == "older");
   }
-  Other const other(path.StdioPath());
-  EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(path, nullptr, nullptr, info, nullptr,
-                                                    HBEncryptionInfo::kAES256, HBEncryptionInfo::kPlain,
-                                                    nullptr, nullptr, nullptr, false, 4096, 4096),
-            kErrorDoesNotExist);
-  EXPECT_TRUE(ReadAll(path.StdioPath()) == "restored");
 }
 
 // A process that is killed meanwhile leaves a whole file at the path: another one comes there before the former one goes.

@@ -828,6 +828,36 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
   EXPECT_EQ(GetFiles(), Files());
 }
 
+// Somebody may open it, wherever he has put it, to delete there what is no longer to lie in the clear.
+TEST_F(DBContainersTest, TheBackupOfAnEncryptedDatabaseDeletesNoneOfItsFiles) {
+  std::string const photo = Noise(5000, 1);
+  UniversalPath const backup = engine.GetPath("Backup.jkd12");
+  UniversalPath const moved = engine.GetPath("Moved.jkd12");
+  unistring const passPhrase = u"Quiet Harbour 7";
+  PassPhraseAnswer const answer(passPhrase);
+  for (char const type : {HBEncryptionInfo::kAES256, HBEncryptionInfo::kPlain}) {
+    SCOPED_TRACE(int{type});
+    HBSerialKey<9> const row = AddPicture(u"Open", photo);
+    HBEncryptionInfo const info = file->GetMainFile()->GetEncryptionInfo();
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(engine.GetPath(), &backup, nullptr, info, nullptr,
+                                                      info.GetEncryptionType(), type, &passPhrase, nullptr,
+                                                      nullptr, false, 4096, 4096),
+              0);
+    std::filesystem::rename(backup.StdioPath(), moved.StdioPath());
+    for (bool const isDeleted : {false, true}) {
+      ASSERT_EQ(session.OpenFileUser(file, moved), 0);
+      isDeleted ? Delete(row) : Delete(AddPicture(u"Open", Noise(5000, 2)));
+      EXPECT_EQ(GetFiles().size(), 1u);
+      ASSERT_EQ(session.CloseFileUser(file), 0);
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    EXPECT_TRUE(GetPicture(DBRecordCursor(*file, orders, row), u"Open") == photo);
+    Delete(row);
+    EXPECT_EQ(GetFiles(), Files());
+  }
+}
+
 // After a power cut, too, wherever the backup is.
 TEST_F(DBContainersTest, AnEncryptedDatabaseIsOnTheDiskUnderItsName) {
   ASSERT_EQ(session.CloseFileUser(file), 0);

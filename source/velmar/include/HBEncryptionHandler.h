@@ -106,7 +106,7 @@ public:
 
   // Makes an encrypted file of a plain one, the reverse, or one with another pass phrase, of a file that nobody has
   // open and that was closed cleanly (16 otherwise). The source's information has its keys. With a destination
-  // the source stays as it is; without one it is replaced in one step, and kept under the backup's path if
+  // the source stays as it is; without one it is replaced in one step, and a copy kept under the backup's path if
   // there is one. What lay at that path or the destination's goes, unless somebody has it open (20402). After an error
   // all is there as before. The disk has room for three files (20418). `flag` is kept in the header for the application.
   // Blocks and headers have 4096 bytes.

@@ -52,19 +52,52 @@ public:
     return error;
   }
 
-  // The file of before stays at the backup's path, if there is one. A process that is killed meanwhile leaves a whole one at the path.
+  Error CopyFrom(File& file) {
+    Error error = Create();
+    if (error == 0) error = file.CopyData(mFile, 1 << 20, nullptr);
+    return error == 0 ? CloseOnDisk() : error;
+  }
+
   // `former`: which file this was made of, when it is to replace that alone. `open`: what the caller keeps others from changing.
-  Error TakePlaceOf(UniversalPath const& path, UniversalPath const* backup, File const* former,
-                    std::vector<File*> const& open) {
+  Error TakePlaceOf(UniversalPath const& path, File const* former, std::vector<File*> const& open) {
     if (former && File(path).GetFileIdentifier() != former->GetFileIdentifier()) return kErrorDoesNotExist;
     FileDrafts::CopyRights(path, GetPath());
-    bool const isKept = backup && File(*backup).GetFileIdentifier() != File(path).GetFileIdentifier();
-    if (isKept) return Exchange(path, *backup, open);
-    if (former && !backup) HBBesideFile::Replace(path, GetPath());
+    if (former) HBBesideFile::Replace(path, GetPath());
     Error const error = Rename(mFile, path, open);
     if (error == 0) KeepName(mFile);
     mIsMade = error != 0;
     return error;
+  }
+  // The backup is a copy: the former file itself, wherever somebody puts it, would still have what lies beside it, and that is the new
+  // one's.
+  // A process that is killed meanwhile leaves a whole file at the path.
+  Error TakePlaceOf(UniversalPath const& path, UniversalPath const& backup, File& former,
+                    std::vector<File*> const& open) {
+    NewFile copy(path);
+    Error error = copy.CopyFrom(former);
+    if (error != 0) return error;
+    FileDrafts::CopyRights(path, copy.GetPath());
+    std::string const here = copy.GetPath().StdioPath();
+    std::string const there = backup.StdioPath();
+    auto const exchange = [&] {
+      return ::renameat2(AT_FDCWD, here.c_str(), AT_FDCWD, there.c_str(), RENAME_EXCHANGE) == 0;
+    };
+    // What lay there comes back after an error. Not every file system can do that.
+    bool const isExchanged = exchange();
+    File kept(isExchanged ? backup : copy.GetPath());
+    error = Rename(kept, backup, open);  // to its own name, too: so its folder comes to the disk
+    if (error == 0) {
+      KeepName(kept);
+      error = TakePlaceOf(path, &former, open);
+    }
+    if (error != 0) {
+      static_cast<void>(isExchanged ? exchange() : kept.Rename(copy.GetPath()) == 0);
+      return error;
+    }
+    copy.mIsMade = false;
+    // It may be in the clear, and no power cut is to bring it back.
+    if (isExchanged && ::unlink(here.c_str()) == 0 && mFile.Rename(path) == 0) KeepName(mFile);
+    return 0;
   }
 
 private:
@@ -80,30 +113,6 @@ private:
     if (error == 0) return error;
     for (File* const each : open) static_cast<void>(each->Close());
     return File(path).GetFileIdentifier() == 0 ? file.Rename(path) : error;
-  }
-  Error Exchange(UniversalPath const& path, UniversalPath const& backup, std::vector<File*> const& open) {
-    std::string const here = GetPath().StdioPath();
-    std::string const there = path.StdioPath();
-    auto const exchange = [&] {
-      return ::renameat2(AT_FDCWD, here.c_str(), AT_FDCWD, there.c_str(), RENAME_EXCHANGE) == 0;
-    };
-    // Not every file system can do that.
-    bool const isExchanged = exchange();
-    File former(isExchanged ? GetPath() : path);
-    Error error = Rename(former, backup, open);
-    if (error != 0 && isExchanged) static_cast<void>(exchange());  // the first error is the one to report
-    if (error == 0 && !isExchanged) {
-      error = mFile.Rename(path);
-      if (error != 0) static_cast<void>(File(backup).Rename(path));
-    }
-    if (error == 0) {
-      KeepName(former);
-      // The backup may be in another folder. A file that is renamed to its own name brings its folder to the disk, too.
-      File made(path);
-      if (made.Rename(path) == 0) KeepName(made);
-    }
-    mIsMade = error != 0;
-    return error;
   }
 
   File mFile;
@@ -176,9 +185,7 @@ Error CopyWithRoom(UniversalPath const& source, NewFile& copy) {
   unsigned char header[HPage::kBlockSize];
   Error error = from.Open(File::kPermissionRead);
   if (error == 0) error = ReadHeader(from, header);
-  if (error == 0) error = copy.Create();
-  if (error == 0) error = from.CopyData(copy.Get(), 1 << 20, nullptr);
-  if (error == 0) error = copy.CloseOnDisk();
+  if (error == 0) error = copy.CopyFrom(from);
   if (error != 0) return error;
   HBFile file(copy.GetPath());
   error = file.Open(File::kPermissionReadWrite);
@@ -242,7 +249,9 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   std::vector<File*> open{&former};
   if (unused) open.push_back(&*unused);
   auto const takePlace = [&](NewFile& made) {
-    return made.TakePlaceOf(place, destination ? nullptr : backup, destination ? nullptr : &former, open);
+    if (!destination && backup && File(*backup).GetFileIdentifier() != former.GetFileIdentifier())
+      return made.TakePlaceOf(place, *backup, former, open);
+    return made.TakePlaceOf(place, destination ? nullptr : &former, open);
   };
   {
     NewFile made(place);
@@ -283,7 +292,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   FileDrafts::DeleteLeft(place);
   NewFile copy(place);
   Error const error = CopyWithRoom(path, copy);
-  return error == 0 ? copy.TakePlaceOf(place, nullptr, &former, {&former}) : error;
+  return error == 0 ? copy.TakePlaceOf(place, &former, {&former}) : error;
 }
 
 Error HBEncryptionHandler::EncryptMultiPart(unsigned char* data, std::uint64_t length, int blockSize,
