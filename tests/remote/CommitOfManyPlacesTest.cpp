@@ -6,8 +6,10 @@
 #include "../records/TempTable.h"
 #include "../support/Places.h"
 #include "../support/WaitFor.h"
+#include "NetHostSession.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/Hosts.h"
 
 namespace Velmar {
@@ -368,6 +370,40 @@ TEST_F(CommitOfManyPlacesTest, UntilTheHostsCanStoreOthersGoOnHere) {
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_GE(asked, 3);
   for (auto& host : hosts) host->asked = host->before = [] {};
+}
+
+// For a backup, which would lack what the second one gets.
+TEST_F(CommitOfManyPlacesTest, NobodyPausesTheFilesOfAHostBetweenTheirParts) {
+  auto const mayPause = [&](std::size_t i) {
+    bool const isPaused = shared[i]->Pause(kDBLockR, 0) == 0;
+    return isPaused && shared[i]->Resume() == 0;
+  };
+  for (bool const isLost : {false, true}) {
+    SCOPED_TRACE(isLost);
+    DBTransaction changes;
+    Fill(changes, 0);
+    int stored = 0;
+    for (std::size_t const i : {0, 1}) {  // either may be the first
+      hosts[i]->after = [&, i] {
+        if (++stored != 1) return;
+        EXPECT_TRUE(mayPause(i));
+        EXPECT_FALSE(mayPause(1 - i));
+        if (isLost) hosts[1 - i]->refusal = kErrorHostLost;
+      };
+    }
+    EXPECT_EQ(changes.Commit(), isLost ? kErrorHostLost : 0);
+    EXPECT_EQ(stored, 2);
+    for (std::size_t const i : {0, 1}) {
+      hosts[i]->after = [] {};
+      hosts[i]->refusal = 0;
+      // Nor for ever when one doesn't come.
+      for (auto const& guest : DBSession::GetNetHostSession(false)->GetIndex().GetGuests(
+               shared[i]->GetMainFile()->GetSerialNumber()))
+        guest->EndShortLocks(0);
+      EXPECT_TRUE(mayPause(i));
+    }
+    EXPECT_EQ(changes.Commit(), 0);
+  }
 }
 
 // He refuses, and each time there are definitions that may have been the reason.

@@ -141,6 +141,16 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
   file.committed = changes;
   file.isInFile = fileUser.GetMainFile()->HasHostOptions(DBFile::kKeepsCommitNumbers);
   held.PutSwapped(KEnd, file.commit);
+  // He lets nobody copy those that get their parts next, who would have half of the commit.
+  for (auto const& next : mFiles) {
+    DBFileUser const& user = *next->fileUser;
+    if (next.get() == &file || !next->IsAtHost() || !next->IsHeld() || !next->HasChanges(nullptr) ||
+        !user.HasFile() || user.GetHost()->GetConnection() != fileUser.GetHost()->GetConnection())
+      continue;
+    HBKey<15> path;
+    path.Concat(KFileReferences, HBSerialKey<5>(static_cast<std::uint64_t>(user.GetHost()->GetFileId())));
+    held.Put(path, nullptr, 0);
+  }
   DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held, checksAll);
   file.mayBeStored = error == kErrorHostLost;
   for (TableUse& use : mTables) {

@@ -17,6 +17,7 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/files/PlatformNumber.h"
@@ -24,6 +25,7 @@
 #include "vaultine/locks/DBLockSessions.h"
 #include "vaultine/records/CommitChecks.h"
 #include "vaultine/records/DBDependents.h"
+#include "vaultine/remote/DBRemoteLocks.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
 #include "vaultine/sessions/Opening.h"
@@ -461,6 +463,17 @@ void NetGuestFile::EndShortLocksFor(std::uint32_t commit) {
     if (isCommits) known.End();
     return isCommits;
   });
+}
+
+DBError NetGuestFile::LockOutCopies(std::uint32_t timeout) {
+  MemoryReserve const reserve;  // until somebody knows of the lock
+  DBLock lock(DBLockUser(mId.session, 0, mId.connection, true), DBLock::MakePath(mId.file, KNull, 0),
+              kDBLockIX);
+  if (DBError const error = lock.Lock(timeout); error != 0) return error;
+  static_cast<void>(MayHaveShortLock());  // its time begins
+  NoteShortLock(lock.Type(), lock.GetUser(), lock.GetPath());
+  DropLockIfGone(lock.GetUser(), lock.GetPath(), lock.Type());
+  return 0;
 }
 
 void NetGuestFile::NoteAwaited(DBLockPathPtr const& path) {

@@ -166,6 +166,9 @@ public:
   void NoteShortLock(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path);
   // Is called once a second. A commit waits for them, but for no more than ten.
   void EndShortLocks(std::uint32_t milliseconds = 7'000);
+  // From the first part of a commit in several files until that of this one is stored.
+  DBError LockOutCopies(std::uint32_t timeout);
+  void AllowCopies() { EndShortLocksFor(0); }
   // A lock that he didn't get, perhaps since others read there, and for which he asks again and again: he comes before those who want to
   // read next. Null: he has it.
   void NoteAwaited(DBLockPathPtr const& path);

@@ -513,6 +513,39 @@ private:
   bool const mIsAny;
 };
 
+// Of a commit with parts for several files: his login to this one, and to those that get theirs next.
+std::vector<GuestIndex::Guest> FindParts(GuestIndex::Guest const& guest, HBPosition const& held) {
+  std::vector<GuestIndex::Guest> parts;
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  HBPosition files;
+  if (!host || !files.GetAnchor(held, KFileReferences)) return parts;
+  parts.push_back(guest);
+  NetGuestId id = guest->GetId();
+  for (HBKey<255> file; files.GetNext(file) != HBPosition::kNoNode;) {
+    id.file = static_cast<std::int32_t>(file.GetSerialKeyValue());
+    if (GuestIndex::Guest const next = host->GetIndex().Find(id); next && next != guest)
+      parts.push_back(next);
+  }
+  return parts;
+}
+
+// Whoever pauses several files to copy them is to have all parts there, or none. While one file is waited for no other is locked: who
+// has that one may be about to copy the others.
+DBError LockOutCopies(std::vector<GuestIndex::Guest>& parts) {
+  for (std::size_t locked = 0; locked < parts.size();) {
+    DBError const error = parts[locked]->LockOutCopies(locked == 0 ? kNoTimeLimit : 0);
+    if (error == 0) {
+      ++locked;
+      continue;
+    }
+    for (std::size_t i = 0; i < locked; ++i) parts[i]->AllowCopies();
+    if (locked == 0 || error != kErrorLockConflict) return error;
+    std::swap(parts.front(), parts[locked]);
+    locked = 0;
+  }
+  return 0;
+}
+
 }  // namespace
 
 void RCCommitRecords::PerformOperation() {
@@ -559,9 +592,19 @@ void RCCommitRecords::PerformOperation() {
           if (&file == guest->GetFileUser().GetMainFile()) guest->GetCommitNumbers().Add(file, commit);
         });
       }
-      error = hasRecords ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
-                                              letPass.IsAny() || (mFlags & kLetsPass) == 0)
-                         : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
+      std::vector<GuestIndex::Guest> parts = FindParts(guest, *held);
+      error = LockOutCopies(parts);
+      if (error == 0) {
+        error = hasRecords
+                    ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
+                                         letPass.IsAny() || (mFlags & kLetsPass) == 0)
+                    : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
+      }
+      if (error == 0) {
+        guest->AllowCopies();  // the others wait for theirs
+      } else {
+        for (GuestIndex::Guest const& part : parts) part->AllowCopies();
+      }
       isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
     }
     if (error != 0) transaction.LeaveLocks();
