@@ -26,6 +26,7 @@
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
+#include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -878,6 +879,41 @@ TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
     EXPECT_EQ(read(*users.guest), expected);
     EXPECT_EQ(InCopy([&] { return read(*users.guest); }), expected);
   }
+}
+
+// However many he has changed, they are looked at once, and no index comes for them.
+TEST_F(GuestFindsTest, OwnChangesAreRelated) {
+  AddOrders(900);
+  Table both;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    both = AddOccurrence(schema, all, u"Both");
+    Relate(schema, all, both, {{u"Customer", u"Customer"}, {u"Quantity", u"Quantity"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Users users(*this, kLogins[0]);
+  DBTransaction changes;
+  DBTempRidList given(*users.guest);
+  for (DBRecordCursor order(*users.guest, orders); order.GetNext();) {
+    if (given.GetCount() < 60) given.Add(order.GetRowKey());
+    ASSERT_EQ(Put(order, changes, u"Quantity", ChooseNumber(8)), 0);
+    if (Choose(10) != 0) continue;
+    ASSERT_EQ(Put(order, changes, u"Customer", ChooseCustomer()), 0);
+  }
+  auto const findAll = [&] {
+    std::vector<Rows> found;
+    for (Table const* const table : {&same, &alike, &both}) {
+      DBTempRidList related(*users.guest);
+      EXPECT_EQ(DBJoin::FindAll(*users.guest, all.alias, table->alias, given, related), 0);
+      found.push_back(ToRows(related));
+    }
+    return found;
+  };
+  std::vector<Rows> const found = findAll();
+  EXPECT_FALSE(found.back().empty());
+  EXPECT_TRUE(HostWork::ShouldAsk(users.guest->GetTableProxy(orders), KeyOf(*file, u"Quantity")));
+  EXPECT_EQ(InCopy(findAll), found);
 }
 
 // From the next edit on another thread has heard of it, and has yet to bring the definitions.

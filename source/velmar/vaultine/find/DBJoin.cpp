@@ -658,8 +658,10 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const&
   // The index does not have what this user's transactions have changed. Mostly that is something else.
   DBTempRidList unindexed(mFileUser);
   bool const tellsChanges = field.GetMaxRepetitions() == 1 && !table.IsForeignTable();
-  bool hasUnindexed = table.GetHeldRows(unindexed, tellsChanges ? &spec.GetFieldKey() : nullptr);
-  if (DBTempRidList found(mFileUser); FindInIndex(found, keys, field, task, error)) {
+  bool hasUnindexed = mBase || table.GetHeldRows(unindexed, tellsChanges ? &spec.GetFieldKey() : nullptr);
+  if (mBase) {
+    unindexed.Copy(*mBase);
+  } else if (DBTempRidList found(mFileUser); FindInIndex(found, keys, field, task, error)) {
     if (error != 0) return error;
     found.PruneRids(unindexed);
     result.OrRids(found);
@@ -699,10 +701,10 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   auto const first = std::find_if(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
   if (first != mStep.predicates.end()) mFirst = static_cast<std::size_t>(first - mStep.predicates.begin());
   bool const isExternal = mFileUser.GetTableProxy(mStep.to).IsForeignTable();
-  // Many rows with one value in each field are looked for together.
-  constexpr std::int64_t kFewRows = 50;
+  // Many rows with one value in each field are looked for together. So are two where each would take a look at all that have changed.
+  std::int64_t const kFewRows = mBase ? 1 : 50;
   constexpr std::size_t kMostTuples = 1 << 18;  // in memory at once
-  bool const areTuples = !isExternal && !mBase && rows.GetCount() > kFewRows &&
+  bool const areTuples = !isExternal && rows.GetCount() > kFewRows &&
                          std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
   std::vector<Keys> tuples;
   std::vector<Given> given(mStep.predicates.size());
@@ -755,7 +757,7 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
   for (Keys const& tuple : tuples) keys.push_back(tuple[mFirst]);
   DBTempRidList rows(mFileUser);
   DBError error = FindKeys(rows, keys, mStep.predicates[mFirst], task);
-  if (error == 0 && static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size()) {
+  if (error == 0 && (mBase || static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size())) {
     error = ReadTuples(result, rows, kWanted, tuples, task);
   } else {
     std::vector<Given> given(mStep.predicates.size());
