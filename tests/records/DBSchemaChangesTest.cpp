@@ -81,6 +81,32 @@ TEST_F(DBSchemaChangesTest, RecordsFollowFormulasThatUseEachOther) {
   EXPECT_EQ(GetAll(*file, fields), "100 101 201 2010 5 | 200 201 401 4010 9 | 300 301 601 6010 13 | ");
 }
 
+// As in a new record: a total would count the others, too. One that chooses among fields has the others still.
+TEST_F(DBSchemaChangesTest, FormulasThatHaveOneValueLeaveNoOthers) {
+  AddFields({{u"Parts", kDataNumber, 0, 0, nullptr, 3},
+             {u"Costs", kDataNumber, 0, 0, u"Parts * 2", 3},
+             {u"Sum", kDataNumber, 0, 0, u"Sum(Costs)"},
+             {u"Special", kDataNumber, 0, 0, nullptr, 3},
+             {u"Billed", kDataNumber, 0, 0, u"If(IsEmpty(Special); Parts; Special)", 3},
+             {u"Rates", kDataNumber, DBField::kGlobal, 0, nullptr, 3},
+             {u"Taxes", kDataNumber, DBField::kGlobal, 0, u"Rates * 2", 3}});
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+  DBTransaction transaction;
+  for (std::int16_t i = 1; i <= 3; ++i) {
+    ASSERT_EQ(Put(cursor, transaction, u"Parts", u"1", i), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Rates", u"1", i), 0);
+  }
+  ASSERT_EQ(Put(cursor, transaction, u"Special", u"5"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Sum") + " " + Get(cursor, u"Taxes", 3), "6 2");
+  SetFormula(*file, u"Costs", u"Sum(Parts) * 2");
+  SetFormula(*file, u"Taxes", u"Sum(Rates) * 2");
+  SetFormula(*file, u"Billed", u"If(IsEmpty(Special); Parts; Special) * 2");
+  EXPECT_EQ(Get(cursor, u"Costs") + " " + Get(cursor, u"Costs", 2) + " " + Get(cursor, u"Sum"), "6  6");
+  EXPECT_EQ(Get(cursor, u"Taxes") + " " + Get(cursor, u"Taxes", 3), "6 ");
+  EXPECT_EQ(Get(cursor, u"Billed") + " " + Get(cursor, u"Billed", 3), "10 2");
+}
+
 // Such as the moment in which somebody has changed a field.
 TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenFieldsGetOtherRepetitions) {
   AddFields({{u"Entered", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,

@@ -18,6 +18,8 @@ public:
   DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
   // Whether it may be another one when somebody sets a variable.
   bool MayReadVariables();
+  // Whether the formula names fields only when it is evaluated.
+  bool FindsByName() const noexcept { return mFindsByName; }
   // Whether the formula makes an id that nobody else has, by Get(UUID).
   bool MakesId() const noexcept { return mMakesId; }
 

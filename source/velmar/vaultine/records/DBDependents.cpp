@@ -16,6 +16,7 @@
 #include "support/MemoryReserve.h"
 #include "support/StopWatch.h"
 #include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/records/DBRowReader.h"
@@ -56,16 +57,25 @@ bool FindUsed(DBField const& field, HBPosition& used) {
 }
 
 template <class Test>
-bool UsesAny(DBField const& field, Test&& test) {
+bool UsesAny(DBField const& field, Test&& test, bool alsoAsWhole = true) {
   HBPosition used;
   HBKey<255> key;
-  for (bool more = FindUsed(field, used); more && used.GetNext(key) != HBPosition::kNoNode;) {
-    if (key == KCreation || key == KCreationPure) continue;
+  std::uint8_t type = 0;
+  for (bool more = FindUsed(field, used); more && used.GetNextSwapped(key, type);) {
+    if (key == KCreation || key == KCreationPure || (type == kDependWhole && !alsoAsWhole)) continue;
     DBFieldSpec spec{HBKey<15>(key)};
     if (spec.GetTableKey() == KUnknown) spec.SetTableKey(field.GetBaseTableKey());
     if (test(DBField(field.GetFileUser(), spec))) return true;
   }
   return false;
+}
+
+// Whether a calculation has the same value in all repetitions, such as a sum. New records have it once.
+bool HasOneValue(DBField const& field) {
+  RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kFieldFormula);
+  return formula && !DBFieldSources(field.GetFileUser(), *formula).FindsByName() &&
+         !UsesAny(
+             field, [](DBField const& used) { return used.GetMaxRepetitions() > 1; }, false);
 }
 
 // Such as one that cuts off decimals of what was entered.
@@ -535,8 +545,16 @@ std::int16_t DBDependents::Entry::GetLastStored(DBField const& field) const {
 DBError DBDependents::Entry::EvalAllReps(Dependent const& dependent) {
   DBField const& field = *dependent.field;
   std::int16_t const last = static_cast<std::int16_t>(field.GetMaxRepetitions());
-  std::int16_t const lastStored =
+  std::int16_t lastStored =
       last > 1 && field.GetFieldType() == DBField::kCalculation ? GetLastStored(field) : std::int16_t{1};
+  // After an edit its former formula may have left more.
+  bool const isEdit = mFlags & (kKeepsLookups | kOnlyGlobals);
+  if (isEdit && lastStored > 1 && HasOneValue(field)) {
+    for (mValue.Clear(); lastStored > 1; --lastStored) {
+      mSpec.SetRepetition(lastStored);
+      static_cast<void>(Write(field));
+    }
+  }
   for (std::int16_t repetition = 1;; ++repetition) {
     mSpec.SetRepetition(repetition);
     mHasMoreRepetitions = repetition < last;
