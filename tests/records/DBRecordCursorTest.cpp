@@ -227,6 +227,23 @@ TEST_F(DBRecordCursorTest, WhatIsCalculatedFollowsWhenNobodyAsksForIt) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Twice"), "6") << "as it was imported";
 }
 
+// Whichever of them was defined first.
+TEST_F(DBRecordCursorTest, ImportsEnterByNameWhatOtherFieldsHaveNow) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Named", kDataNumber, kEntered, 0, u"GetField(\"Fee\")"},
+             {u"Next", kDataNumber, kEntered, 0, u"Named + 1"},
+             {u"Fee", kDataNumber, kEntered, 0, u"Quantity * 3"}});
+  AddOrder(u"Ann", u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ImportQuantities(order, transaction, true);
+  ASSERT_TRUE(order.GetNext());
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+  order.DoDeferredDependencies(transaction);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Fee") + " " + Get(order, u"Named") + " " + Get(order, u"Next"), "15 15 16");
+}
+
 TEST_F(DBRecordCursorTest, CopiesOfImportedRecordsHaveResultsOfTheirOwnValues) {
   AddOrder(u"Ann", u"3", u"7");
   DBTransaction transaction;

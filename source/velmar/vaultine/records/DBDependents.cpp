@@ -261,9 +261,16 @@ std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
   std::int64_t const version = mCursor.GetRecordFileUser().GetLocalSchemaVersion();
   if (version == std::exchange(mVersion, version)) return mDependents;
   std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
+  decltype(triggers) last;
   DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), mChanged, false, triggers);
+  // What waits for the commit when somebody types may find any of the others by its name.
+  DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), {HBSerialKey<5>(KModification)}, false, last);
   mDependents.clear();
-  for (auto const& [number, trigger] : triggers) AddDependent(mDependents, trigger);
+  for (bool const isLast : {false, true}) {
+    for (auto const& [number, trigger] : triggers) {
+      if (last.contains(number) == isLast) AddDependent(mDependents, trigger);
+    }
+  }
   return mDependents;
 }
 
