@@ -366,6 +366,33 @@ TEST_F(DBFindTest, FindsAmongManyRecords) {
   }
 }
 
+// An import looks for the record of each line, and changes another field of it.
+TEST_F(DBFindTest, ReadsNoRecordsWhoseFieldIsAsTheIndexHasIt) {
+  constexpr int kRecords = 10001;  // so many are read with progress
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (int i = 0; i < kRecords; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Oslo"), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  for (std::uint64_t row = kRecords; row != 0; --row) {
+    cursor.Set(HBSerialKey<9>(row));
+    ASSERT_EQ(Put(cursor, transaction, u"Price", u"5"), 0);
+  }
+  ASSERT_EQ(Put(cursor, transaction, u"Customer", u"Rome"), 0);
+  struct : TaskHandler {
+    void Reset(Task&) override { ++count; }
+    int count = 0;
+  } window;
+  HBSerialKey<5> const customer(FieldOf(cursor, u"Customer").GetKey());
+  DBRidList& records = file->GetTableProxy(orders).GetMasterRecList();
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(Find(customer, u"==Rome", Locale(), records, 0), "1");
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(window.count, 0);
+}
+
 // A session may not have heard yet that a field has another language or type, and keys in its index that differ.
 TEST_F(DBFindTest, FollowsFieldsThatOthersChange) {
   Locale const locale(Locale::kEnglish);

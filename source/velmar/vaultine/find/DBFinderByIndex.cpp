@@ -115,10 +115,16 @@ DBError DBFinderByIndex::Find(DBAbstractRidList& result, DBAbstractRidList& base
   return error;
 }
 
-// It has records as they were before this user's transactions.
+// It has records as they were before this user's transactions. Mostly these have changed something else.
+bool DBFinderByIndex::GetChangedRows(DBAbstractRidList& rows, DBTableProxy& table, DBField const& field) {
+  bool const tellsChanges = field.GetMaxRepetitions() == 1 && !table.IsForeignTable();
+  HBSerialKey<7> const key = field.GetKey();
+  return table.GetHeldRows(rows, tellsChanges ? &key : nullptr);
+}
+
 DBError DBFinderByIndex::CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task) {
   DBTempRidList held(mFileUser);
-  if (!mFileUser.GetTableProxy(mFinder.mField.GetTableKey()).GetHeldRows(held)) return 0;
+  if (!GetChangedRows(held, mFileUser.GetTableProxy(mFinder.mField.GetTableKey()), mField)) return 0;
   held.AndRids(base);
   DBTempRidList found(mFileUser);
   DBError const error = DBFinderByRows(mFinder, mFileUser, mField).Find(found, held, task);

@@ -5,6 +5,8 @@
 
 namespace Velmar {
 
+class DBTableProxy;
+
 // Finds rows by an index of their field.
 class DBFinderByIndex {
 public:
@@ -15,6 +17,8 @@ public:
 
   // On the list of a kind, which is built when it may be. False: there is none, and rows must be read.
   static bool Open(HBPosition& index, DBField& field, DBIndexTree::IndexKind kind);
+  // Adds the records that it has by another value than this user's transactions have given them; whether there are any.
+  static bool GetChangedRows(DBAbstractRidList& rows, DBTableProxy& table, DBField const& field);
 
 private:
   DBError FindAll(DBAbstractRidList& result, DBAbstractRidList& base, Task& task);

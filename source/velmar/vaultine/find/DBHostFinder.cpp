@@ -10,10 +10,17 @@
 #include "DBTableProxy.h"
 #include "HBStreams.h"
 #include "support/Task.h"
+#include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/HostWork.h"
 
 namespace Velmar {
+
+static bool HasLimitedRows(DBTableProxy const& table) {
+  DBFileUser const& owner = table.GetFileUser();
+  return !owner.HasGlobalAccess() &&
+         DBAccess(owner, table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) == DBAccess::kLimitedRows;
+}
 
 DBHostFinder::DBHostFinder(DBFileUser& fileUser, HBSerialKey<5> const& table)
     : mFileUser(fileUser), mProxy(fileUser.GetTableProxy(table)) {}
@@ -88,7 +95,7 @@ DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
     mProxy.GetPendingRows(made, deleted);
     found.PruneRids(deleted);
   }
-  if (DBTempRidList held(mFileUser); mProxy.GetHeldRows(held)) {
+  if (DBTempRidList held(mFileUser); GetChangedRows(held)) {
     found.PruneRids(held);
     held.AndRids(base);
     DBTempRidList foundHere(mFileUser);
@@ -97,6 +104,17 @@ DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
   }
   result.Take(found);
   return 0;
+}
+
+// Where a formula decides which records its user sees, any change may have made one of them his.
+bool DBHostFinder::GetChangedRows(DBAbstractRidList& rows) const {
+  if (HasLimitedRows(mProxy)) return mProxy.GetHeldRows(rows);
+  bool hasAny = false;
+  for (DBFinder const* const finder : mFinders) {
+    DBField const field(mProxy.GetFieldCatalog(), finder->GetFieldSpec().GetFieldKey());
+    if (DBFinderByIndex::GetChangedRows(rows, mProxy, field)) hasAny = true;
+  }
+  return hasAny;
 }
 
 DBError DBHostFinder::Ask(DBAbstractRidList& result, DBAbstractRidList& base, bool takesRecords) const {
@@ -122,9 +140,8 @@ void DBHostFinder::FilterByAccess(DBFileUser& fileUser, HBSerialKey<5> const& ta
   constexpr std::int64_t kFew = 10;
   DBTableProxy& proxy = fileUser.GetTableProxy(table);
   DBFileUser const& owner = proxy.GetFileUser();
-  if (!HostWork::MayAsk(proxy) || owner.HasGlobalAccess() ||
-      DBAccess(owner, proxy.GetTableKey()).GetRowAccessLevel(DBAccess::kView) != DBAccess::kLimitedRows ||
-      !HostWork::ShouldAsk(proxy, KUnknown) || rows.GetCount() <= kFew || !HostWork::KnowsGlobals(owner))
+  if (!HostWork::MayAsk(proxy) || !HasLimitedRows(proxy) || !HostWork::ShouldAsk(proxy, KUnknown) ||
+      rows.GetCount() <= kFew || !HostWork::KnowsGlobals(owner))
     return rows.FilterByAccess(fileUser, table);
   DBTempRidList admitted(fileUser);
   if (DBHostFinder(fileUser, table).Ask(admitted, rows, false) != 0)

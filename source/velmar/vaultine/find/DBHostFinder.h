@@ -31,6 +31,8 @@ private:
   static bool IsCut(DBFinder const& finder) noexcept;
   bool MayTake(DBFinder const& finder) const;
   bool ShouldTake(DBFinder const& finder) const;
+  // Adds the records that the host may have looked at as they no longer are; whether there are any.
+  bool GetChangedRows(DBAbstractRidList& rows) const;
   DBError FindHere(DBAbstractRidList& result, DBAbstractRidList& base, Task& task) const;
   // The first records may come along with the answer.
   DBError Ask(DBAbstractRidList& result, DBAbstractRidList& base, bool takesRecords) const;

@@ -655,10 +655,8 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const&
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
   DBError error;
-  // The index does not have what this user's transactions have changed. Mostly that is something else.
   DBTempRidList unindexed(mFileUser);
-  bool const tellsChanges = field.GetMaxRepetitions() == 1 && !table.IsForeignTable();
-  bool hasUnindexed = mBase || table.GetHeldRows(unindexed, tellsChanges ? &spec.GetFieldKey() : nullptr);
+  bool hasUnindexed = mBase || DBFinderByIndex::GetChangedRows(unindexed, table, field);
   if (mBase) {
     unindexed.Copy(*mBase);
   } else if (DBTempRidList found(mFileUser); FindInIndex(found, keys, field, task, error)) {
