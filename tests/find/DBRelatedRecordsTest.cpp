@@ -2,6 +2,7 @@
 #include <functional>
 #include <future>
 #include <map>
+#include <random>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -333,6 +334,83 @@ TEST_F(DBRelatedRecordsTest, LookupsKnowWhatIsNotCommitted) {
   price.Set(HBSerialKey<9>(cup));
   ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", u"Jar"}}), 0);
   EXPECT_EQ(read(), "7 5");
+}
+
+// Also by keys that no index has yet. What is related by fields without an index is read.
+TEST_F(DBRelatedRecordsTest, LookupsKnowManyRecordsThatAreNotCommitted) {
+  constexpr int kSteps = 1500;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, prices,
+          {{u"Id", kDataNumber, DBField::kEnterSerial},
+           {u"Same", kDataText, DBField::kNotIndexable},
+           {u"Mark", kDataText, 0, 0, u"From & \"Pen\""},
+           {u"SameMark", kDataText, DBField::kNotIndexable, 0, u"From & \"Pen\""}});
+    Relate(schema, items, AddOccurrence(schema, prices, u"Read"), {{u"What", u"Same"}});
+    Relate(schema, items, AddOccurrence(schema, prices, u"Marked"), {{u"What", u"Mark"}});
+    Relate(schema, items, AddOccurrence(schema, prices, u"MarkedRead"), {{u"What", u"SameMark"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::mt19937 random(4711u + static_cast<unsigned>(::testing::UnitTest::GetInstance()->random_seed()));
+  unistring const lengthy(300, u'x');
+  unistring const values[] = {u"Cup",  u"cup",  u"Pen\rCup",    u"",          u"Pen",
+                              u"1Pen", lengthy, lengthy + u"y", u"Ink\r\rPen"};
+  for (unistring const& value : values) Add(items, {{u"What", value}});
+  DBTransaction transactions[2];
+  int found = 0;
+  for (int step = 0; step < kSteps && !HasFailure(); ++step) {
+    DBTransaction& transaction = transactions[random() % 8 == 0];
+    unistring const& value = values[random() % std::size(values)];
+    DBRecordCursor price(*file, prices.base,
+                         HBSerialKey<9>(1 + random() % (1 + static_cast<unsigned>(Count(prices)))));
+    unsigned const act = random() % 500;
+    if (act < 150 || step < 100) {
+      ASSERT_EQ(price.Create(transaction), 0);
+      ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", value}, {u"Same", value}}), 0);
+    } else if (act < 300) {  // another transaction may have it
+      static_cast<void>(PutIn(prices, price, transaction, {{u"What", value}, {u"Same", value}}));
+    } else if (act < 400) {
+      static_cast<void>(PutIn(prices, price, transaction, {{u"From", random() % 2 ? u"1" : u""}}));
+    } else if (act < 450) {
+      static_cast<void>(price.Delete(transaction));
+    } else if (act < 498) {
+      static_cast<void>(transaction.Remove(price));
+    } else if (act == 498) {
+      ASSERT_EQ(transaction.Commit(), 0);
+    } else {
+      transaction.Abort();
+    }
+    std::uint64_t const item = 1 + random() % std::size(values);
+    std::string const related = Evaluate(items, item, u"List ( Prices::Id )");
+    EXPECT_EQ(related, Evaluate(items, item, u"List ( Read::Id )")) << step;
+    EXPECT_EQ(Evaluate(items, item, u"List ( Marked::Id )"),
+              Evaluate(items, item, u"List ( MarkedRead::Id )"))
+        << step;
+    found += !related.empty();
+  }
+  EXPECT_GT(found, kSteps / 2);
+}
+
+// An import makes products, and orders that look up their prices.
+TEST_F(DBRelatedRecordsTest, LookupsReadNoRecordsWithOtherKeys) {
+  constexpr int kPrices = 10001;  // so many are read with progress
+  DBRecordCursor const item(*file, items.alias, HBSerialKey<9>(Add(items, {{u"What", u"7"}})));
+  DBTransaction transaction;
+  DBRecordCursor price(*file, prices.base);
+  for (int i = 0; i < kPrices; ++i) {
+    unistring const number = FixPt(i).AsUnistring(Locale(Locale::kExact));
+    ASSERT_EQ(price.Create(transaction), 0);
+    ASSERT_EQ(PutIn(prices, price, transaction, {{u"What", number}, {u"Price", number}}), 0);
+  }
+  struct : TaskHandler {
+    void Reset(Task&) override { ++count; }
+    int count = 0;
+  } window;
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(Evaluate(item, items, u"Prices::Price"), "7");
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(window.count, 0);
 }
 
 // Each repetition of a match field counts, also in records that are being changed.

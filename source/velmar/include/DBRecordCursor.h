@@ -155,7 +155,7 @@ private:
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
   void TakeStored(DBRecordCursor const& reader);
   void StandOn(DBHeldRow& held);
-  DBError StoreValue(DBRowValues& values, DBData& value, HBAbstractKey const& key, DBDataType type) const;
+  DBError StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey const& key, DBDataType type) const;
   DBDependents& GetDependencies() const;
 
   DBError ValidateData(DBTransaction& transaction, DBData& value, DBField const& field,

@@ -144,6 +144,7 @@ public:
   bool HasHeldRows();
   bool IsInTransaction();  // that has held some, and will ask for this proxy
   bool IsHeld(std::uint64_t row);
+  std::vector<DBHeldRows*> GetHeldRows();  // of each transaction
   // Adds the records that transactions of this file user have made or changed, be it only in one field; whether there are any.
   bool GetHeldRows(DBAbstractRidList& rows, HBAbstractKey const* field = nullptr);
 

@@ -1,6 +1,7 @@
 #include "vaultine/find/DBFinderByIndex.h"
 
 #include <algorithm>
+#include <string>
 #include <vector>
 
 #include "DBFieldCatalog.h"
@@ -14,6 +15,7 @@
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBTimeRegex.h"
+#include "vaultine/find/HeldKeys.h"
 #include "vaultine/index/DBIndexRows.h"
 #include "vaultine/records/MissedValues.h"
 
@@ -124,7 +126,17 @@ bool DBFinderByIndex::GetChangedRows(DBAbstractRidList& rows, DBTableProxy& tabl
 
 DBError DBFinderByIndex::CorrectHeldRows(DBAbstractRidList& rows, DBAbstractRidList& base, Task& task) {
   DBTempRidList held(mFileUser);
-  if (!GetChangedRows(held, mFileUser.GetTableProxy(mFinder.mField.GetTableKey()), mField)) return 0;
+  DBTableProxy& table = mFileUser.GetTableProxy(mFinder.mField.GetTableKey());
+  bool const isOfValue = mFinder.mKind == DBFinder::kIndexMatch &&
+                         mFinder.IndexKindNeeded() == DBIndexTree::kByValue &&
+                         !(mFinder.mBegin == DBMetaTree::KNullEntry);
+  if (isOfValue) {
+    std::string const key(GetBytes(mFinder.mBegin));
+    HeldKeys::AddRows(held, table, mField, {&key, 1}, rows);
+  } else {
+    GetChangedRows(held, table, mField);
+  }
+  if (held.IsClear()) return 0;
   held.AndRids(base);
   DBTempRidList found(mFileUser);
   DBError const error = DBFinderByRows(mFinder, mFileUser, mField).Find(found, held, task);

@@ -20,6 +20,7 @@
 #include "vaultine/find/DBFinderByIndex.h"
 #include "vaultine/find/DBFinderByRows.h"
 #include "vaultine/find/DBRowWalk.h"
+#include "vaultine/find/HeldKeys.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexRows.h"
 #include "vaultine/index/KeyBytes.h"
@@ -656,24 +657,22 @@ DBError DBJoin::FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const&
   DBField field(table.GetFieldCatalog(), spec.GetFieldKey());
   DBError error;
   DBTempRidList unindexed(mFileUser);
-  bool hasUnindexed = mBase || DBFinderByIndex::GetChangedRows(unindexed, table, field);
   if (mBase) {
     unindexed.Copy(*mBase);
   } else if (DBTempRidList found(mFileUser); FindInIndex(found, keys, field, task, error)) {
     if (error != 0) return error;
+    HeldKeys::AddRows(unindexed, table, field, keys, found);
     found.PruneRids(unindexed);
     result.OrRids(found);
+  } else if (DBDataSource* const source = table.GetForeignDataSource()) {
+    table.GetHeldRows(unindexed);
+    std::vector<unistring> const texts = std::exchange(mTexts, {});
+    error = source->FindValues(table.GetTableKey(), spec.GetFieldKey(), texts, unindexed);
+    if (error != 0) return error;
   } else {
-    hasUnindexed = true;
-    if (DBDataSource* const source = table.GetForeignDataSource()) {
-      std::vector<unistring> const texts = std::exchange(mTexts, {});
-      error = source->FindValues(table.GetTableKey(), spec.GetFieldKey(), texts, unindexed);
-      if (error != 0) return error;
-    } else {
-      unindexed.Copy(table.GetMasterRecList());
-    }
+    unindexed.Copy(table.GetMasterRecList());
   }
-  if (hasUnindexed) {
+  if (!unindexed.IsClear()) {
     DBTempRidList found(mFileUser);
     DBFinder finder(spec, DBFinder::kIndexMatch);
     finder.SetIgnoresPrivileges(mIsUnrestricted);

@@ -848,16 +848,16 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
 }
 
 // All but long values stay in memory.
-DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstractKey const& key,
+DBError DBRecordCursor::StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey const& key,
                                    DBDataType type) const {
   constexpr std::uint32_t kShortText = 1000;
   mProxy->NoteWorkingValue();
   char bytes[DBData::kMostInNode];
   if (std::optional<std::size_t> const size = value.SaveBytes(*mFileUser, type, bytes)) {
     if (*size == 0) {
-      values.Delete(key);
+      held.Delete(key);
     } else {
-      values.Set(key, DBRowValues::kBytes, {bytes, *size});
+      held.Set(key, DBRowValues::kBytes, {bytes, *size});
     }
     return 0;
   }
@@ -866,10 +866,10 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
             value.SaveContainer(*mFileUser, mProxy->GetTableKey(), DBFieldSpec(key).GetFieldKey(), this);
         error != 0)
       return error;
-    values.Keep(value.GetBinaryData().GetStored());
+    held.Keep(value.GetBinaryData().GetStored());
     if (IsTempTableKey(mProxy->GetTableKey())) mProxy->KeepContainer(value.GetBinaryData().GetStored());
     value.SaveReference(key, mTree);
-    values.SetTree(key, mTree);
+    held.SetTree(key, mTree);
     return 0;
   }
   HBFile* const copies = mFileUser->GetTempFile();
@@ -880,7 +880,7 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
     return kErrorDiskFull;
   }
   if (type != kDataContainer && value.SaveTree(key, mTree)) {
-    values.SetTree(key, mTree);
+    held.SetTree(key, mTree);
     return 0;
   }
   HBPosition place;
@@ -888,9 +888,9 @@ DBError DBRecordCursor::StoreValue(DBRowValues& values, DBData& value, HBAbstrac
   if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
     return error;
   if (value.IsEmpty()) {
-    values.Delete(key);
+    held.Delete(key);
   } else {
-    values.Set(key, DBRowValues::kInFile);
+    held.Set(key, DBRowValues::kInFile);
   }
   return 0;
 }

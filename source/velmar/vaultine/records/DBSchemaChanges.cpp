@@ -454,7 +454,7 @@ private:
     constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
                                       DBFieldCatalog::kReleaseContainers;
     if (!(field.operations & (kDelete | kConvert | DBFieldCatalog::kTakeMarksOff))) return;
-    DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
+    DBHeldRow& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
     HBPosition record;
     if (!FindRecord(cursor, record)) return;
     if (field.operations & kDelete) {

@@ -387,12 +387,17 @@ bool DBTableProxy::IsHeld(std::uint64_t row) {
                      [&](DBHeldRows const* held) { return held->Find(row); });
 }
 
+std::vector<DBHeldRows*> DBTableProxy::GetHeldRows() {
+  std::lock_guard const lock(mRowsMutex);
+  return mHeldRows;
+}
+
 bool DBTableProxy::GetHeldRows(DBAbstractRidList& rows, HBAbstractKey const* field) {
   std::lock_guard const lock(mRowsMutex);
   bool hasAny = false;
   for (DBHeldRows const* const held : mHeldRows) {
     for (DBHeldRow const& holding : *held) {
-      if ((holding.state != 1 && holding.state != 2) || holding.isLeaving) continue;
+      if (!holding.IsWorking()) continue;
       if (field && holding.state == 2 && !holding.Find(*field) && !holding.FindStale(*field)) continue;
       rows.Add(HBSerialKey<9>(holding.row));
       hasAny = true;

@@ -228,6 +228,7 @@ DBStaleValue const* DBHeldRow::FindStale(HBAbstractKey const& key) const noexcep
 
 // Several values lead to one calculation, and are mostly set one after the other.
 void DBHeldRow::NoteStale(HBAbstractKey const& key, bool allRepetitions) {
+  NoteValue();
   std::vector<DBStaleValue>& all = rows.mStale;
   if (hasStale && all.back().held == this && all.back().key == key &&
       (all.back().allRepetitions || !allRepetitions))

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "HBKey.h"
@@ -171,6 +172,22 @@ struct DBHeldRow : DBRowValues {
   DBHeldRow(DBHeldRows& rows, DBRowMemory& memory, std::uint64_t row) noexcept
       : DBRowValues(memory), rows(rows), row(row) {}
 
+  // Whether its user has it as it is here.
+  bool IsWorking() const noexcept { return (state == 1 || state == 2) && !isLeaving; }
+  void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {}) {
+    NoteValue();
+    DBRowValues::Set(key, kind, bytes);
+  }
+  void SetTree(HBAbstractKey const& key, std::string_view tree) {
+    NoteValue();
+    DBRowValues::SetTree(key, tree);
+  }
+  void Delete(HBAbstractKey const& key) {
+    NoteValue();
+    DBRowValues::Delete(key);
+  }
+  void NoteValue() noexcept;  // it gets another one
+
   // The calculation to which a value belongs, while it is still to be made.
   DBStaleValue const* FindStale(HBAbstractKey const& key) const noexcept;
   void NoteStale(HBAbstractKey const& key, bool allRepetitions);
@@ -195,9 +212,11 @@ struct DBHeldRow : DBRowValues {
   bool lacksFunctions : 1 = false;  // for values of `rows.uncalculated`
   bool isChecked : 1 = false;       // by a commit, and nobody has changed the record since
   bool isLeaving : 1 = false;       // a new one that is being given up: only its values are still asked for
+  bool isNoted : 1 = false;         // in the list of `rows.noted`
   std::uint32_t login = 0;          // by whose rights it was opened; see DBTransaction::Table
   std::uint64_t const row;
   std::uint64_t source = 0;  // the stored record of which a new one was made
+  DBHeldRow* nextNoted = nullptr;
 };
 
 // Those of one table, in the order of their numbers. They stay where they are until they are removed.
@@ -258,6 +277,13 @@ public:
   DBHeldRow& Add(std::uint64_t row);  // or the one that is there
   void Remove(std::uint64_t row);
 
+  // What a higher floor knows of their values, and those that have got others since. Some of these may have been removed.
+  struct Known {
+    virtual ~Known() = default;
+  };
+  std::unique_ptr<Known> known;
+  DBHeldRow* noted = nullptr;
+
   std::uint64_t made = 0;  // how many of them are new, and deleted
   std::uint64_t deleted = 0;
   std::vector<HBSerialKey<5>> uncalculated;  // fields whose formulas call functions that aren't here
@@ -277,6 +303,12 @@ private:
   std::uint64_t mChanges = 0;
   std::vector<DBStaleValue> mStale;  // by their records, mostly only one, and keys
 };
+
+inline void DBHeldRow::NoteValue() noexcept {
+  if (isNoted) return;
+  isNoted = true;
+  nextNoted = std::exchange(rows.noted, this);
+}
 
 inline void DBHeldRow::NoteChange() noexcept {
   isEntered = isChecked = false;
