@@ -112,13 +112,14 @@ protected:
   }
   void Relate(HBSerialKey<5> const& from, HBSerialKey<5> const& to,
               std::vector<std::pair<char16_t const*, char16_t const*>> const& fields,
-              DBJoinPred::Type type = DBJoinPred::kJoinEqual) {
+              DBJoinPred::Type type = DBJoinPred::kJoinEqual, bool createsRelated = false) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
     ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
     DBRelation relation(schema.GetRelationCatalog(), KUnknown);
     ASSERT_EQ(relation.Create(), 0);
     ASSERT_EQ(relation.SetTables(from, to), 0);
+    relation.SetOption(DBRelation::kCreateRelated, true, createsRelated);
     for (auto const& [own, other] : fields)
       relation.AddJoinPredicate(DBJoinPred(type, KeyOf(from, own), KeyOf(to, other)));
     ASSERT_EQ(relation.Commit(), 0);
@@ -629,6 +630,24 @@ TEST_F(DBFileReferenceTest, NumbersAndDatesAreRelatedWhateverTheLanguage) {
   ASSERT_EQ(request.SetOmitState(changes, true), 0);
   EXPECT_EQ(copies->Copy(*requests), 0);
   EXPECT_EQ(find(), 401);
+}
+
+// What it has got is kept where it lies within the range.
+TEST_F(DBFileReferenceTest, NewRecordsKeepTheirNumbersWhateverTheLanguage) {
+  InstallFinds();
+  Authorize();
+  file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
+  HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  Relate(here, occurrence, {{u"Price", u"Number"}}, DBJoinPred::kJoinLessOrEqual, true);
+  AddOrder(u"Ann", u"1", u"2,5");
+  DBTransaction changes;
+  DBRecordCursor order(*file, here, HBSerialKey<9>(1));
+  DBFieldSpec const town(occurrence, KeyOf(occurrence, u"Town"));
+  DBData ulm;
+  ASSERT_EQ(ulm.SetAsText(u"Ulm", file->GetLocale()), 0);
+  ASSERT_EQ(order.PutData(changes, ulm, town, DBField(*file, town)), 0);
+  orders = occurrence;
+  EXPECT_EQ(Get(DBRecordCursor(*file, occurrence, HBSerialKey<9>(3)), u"Number"), "3");
 }
 
 // Both files know of the relationship that one of them has.

@@ -449,11 +449,15 @@ private:
   static bool IsWithinRange(MatchValue const& own, MatchValue const& other, DBJoinPred::Type type) {
     if (type == DBJoinPred::kJoinEqual || own.IsEmpty()) return false;
     DBField const& field = own.GetField();
-    DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, field.GetFileUser().GetLocale());
+    Locale const locale = field.GetFileUser().GetLocale();
+    DBIndexKeys keys(field, 1 << DBIndexTree::kByValue, locale);
+    DBTempDataPtr limit;
+    *limit = other.GetValue();
+    limit->Translate(&field.GetFileUser(), field.GetDataType(), locale);
     std::vector<Entry> values;
     std::vector<Entry> limits;
     AddEntries(values, keys, own.GetValue(), field, {});
-    AddEntries(limits, keys, other.GetValue(), field, {});
+    AddEntries(limits, keys, *limit, field, {});
     return !values.empty() && !limits.empty() && Satisfies(type, Compare(values[0], limits[0], field));
   }
 
