@@ -270,6 +270,7 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStillHoweverManyWait) {
 TEST(RCCallsThreadsTest, LongOnesKeepNoOtherWaiting) {
   static constexpr int kCalls = 50;
   TestProcess const host([](TestProcess::Numbers const& test) {
+    setenv("ORBconnectionWatchPeriod", "5000000", 1);  // microseconds
     TestNetwork network(false);
     test.Tell(RCNetworkStack::GetListeningPort());
     test.Tell(WaitFor([] { return TestCalls::Waits::waiting == kCalls; }));
@@ -290,9 +291,13 @@ TEST(RCCallsThreadsTest, LongOnesKeepNoOtherWaiting) {
     });
   }
   EXPECT_EQ(host.Read(), 1);
+  std::atomic<int> answered = 0;
+  callers.emplace_back([&] {
+    for (; answered < 100; ++answered) EXPECT_EQ(Ping(connection), 0);
+  });
+  EXPECT_TRUE(WaitFor([&] { return answered == 100; }));
   host.Tell(0);
   for (std::thread& caller : callers) caller.join();
-  EXPECT_EQ(Ping(connection), 0);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 
 #include "IPAddress.h"
 #include "network/orb/ORBConfig.h"
+#include "network/orb/ORBInternals.h"
 #include "network/orb/RCInformation.h"
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
@@ -113,6 +114,8 @@ public:
     if (!mConnection) throw CORBA::BAD_PARAM();
     mConnection->mHasCalled = true;
     omni::giopStrand* const line = RCTransport::TakeServed();
+    // While a thread works for his process, its line is looked at 20 times a second: all its other users would wait so long for each answer.
+    if (line && mConnection->HasTransactions()) line->connection->setSelectable(2);
     if (!mConnection->GotFromBindCall()) mConnection->mLines.NoteUse(line);
   }
   ~Upcall() { mConnection->SetLastHeardFromToNow(); }
