@@ -538,6 +538,39 @@ TEST_F(DBExternalChangesTest, NeverMeansAnotherRow) {
   }
 }
 
+// What was entered there would go with success, though the database still has the column.
+TEST_F(DBExternalChangesTest, SavesNoRecordWithoutAFieldThatWasDeletedMeanwhile) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, name VARCHAR(9), v INT); INSERT INTO t VALUES(1, 'a', "
+      "1)");
+  HBSerialKey<5> const table = Import(u"t");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession second;
+  std::shared_ptr<DBFileUser> his;
+  ASSERT_EQ(second.OpenFileUser(his, engine.GetPath()), 0);
+  DBTransaction changes;
+  DBTransaction additions;
+  DBTransaction others;
+  DBRecordCursor row(*his, table, HBSerialKey<9>(1));
+  DBRecordCursor made(*his, table);
+  ASSERT_EQ(Put(changes, row, u"name", u"b"), 0);
+  ASSERT_EQ(made.Create(additions), 0);
+  ASSERT_EQ(Put(additions, made, u"id", u"2"), 0);
+  ASSERT_EQ(Put(additions, made, u"name", u"c"), 0);
+  ASSERT_EQ(made.Create(others), 0);
+  ASSERT_EQ(Put(others, made, u"id", u"3"), 0);
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
+  ASSERT_EQ(fields.Open(), 0);
+  ASSERT_EQ(DBField(fields, fields.GetKeyByName(u"name")).Delete(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(changes.Commit(), kErrorNoField);
+  EXPECT_EQ(additions.Commit(), kErrorNoField);
+  EXPECT_EQ(others.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT id, name FROM t"), "1\ta\n3\tNULL");
+}
+
 // A statement of SQL that the database refuses has failed.
 TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
   server.Run(

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "DBTableProxy.h"
 #include "support/Digits.h"
 #include "support/Unicode.h"
 #include "vaultine/extsources/DBExternalTable.h"
@@ -39,6 +40,22 @@ bool HasSame(DBExternalTable const& table, DBRecordValues const& a, DBRecordValu
     Load(b, column, *second);
     return IsSame(*first, *second, column.type);
   });
+}
+
+// 102: somebody has deleted a field for which the record has got something.
+DBError CheckFields(DBFileUser& fileUser, DBExternalTable const& table, DBRecordChange const& change) {
+  DBFieldCatalog const& fields = fileUser.GetTableProxy(table.GetTableKey()).GetFieldCatalog();
+  std::vector<DBSQLColumn> const& columns = table.GetColumns();
+  auto const isLost = [&](HBKey<15> const& key) {
+    return std::none_of(columns.begin(), columns.end(),
+                        [&](DBSQLColumn const& column) { return HBKey<15>(column.field) == key; }) &&
+           !fields.MemberExists(DBFieldSpec(key).GetFieldKey());
+  };
+  bool hasLost = change.before && std::any_of(change.changed.begin(), change.changed.end(), isLost);
+  for (HBKey<15> key(KBegin); !change.before && !hasLost && change.after->GetNext(key);)
+    hasLost = isLost(key);
+  if (!hasLost) return 0;
+  return fileUser.HasFile() ? DBError(kErrorNoField) : fileUser.WhyClosed();
 }
 
 int FindColumn(ODBCQuery const& columns, DBSQLColumn const& column) {
@@ -163,6 +180,7 @@ DBError DBExternalChanges::Write(DBExternalTable& table, DBRecordChange const& c
   bool isSaved = false;
   DBError error = mSaved.empty() && !mWasSaved ? AskWhetherSaved() : DBError();
   if (error == 0) error = FindInDoubt(table, change, overwrites, saved, isSaved);
+  if (error == 0 && change.after && !isSaved) error = CheckFields(mSource.GetFileUser(), table, change);
   if (error != 0) return error;
   constexpr std::size_t kMostKept = 1000;  // nobody changes more by hand before he tries again
   if (change.after && mSaved.size() < kMostKept) {
