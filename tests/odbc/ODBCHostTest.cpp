@@ -1,5 +1,9 @@
 #include "vaultine/odbc/ODBCHost.h"
 
+#include <unistd.h>
+
+#include <set>
+
 #include "../files/Engine.h"
 #include "../support/Places.h"
 #include "HBFile.h"
@@ -32,7 +36,7 @@ protected:
     std::uint32_t number = 0;
     EXPECT_TRUE(received.Read(number, stream));
     EXPECT_EQ(number, 7u);
-    return received.Run(*connection, answer.GetPosition());
+    return received.Run(*connection, answer.GetPosition(), [] { return true; });
   }
   std::string GetRows(ODBCRequest const& request) {
     ODBCBatch batch(connection->GetDBMSType());
@@ -207,6 +211,17 @@ TEST_F(ODBCHostTest, LeavesRoomForOthers) {
   }
   ODBCResultWatch::sLeftForOthers = 0;
   ODBCResultWatch::sUsual = usual;
+}
+
+// To begin one for each takes longer than most statements.
+TEST_F(ODBCHostTest, UsesThreadsAgain) {
+  std::set<pid_t> threads;
+  auto const note = [&]() -> DBError {
+    threads.insert(gettid());
+    return 0;
+  };
+  for (int i = 0; i < 100; ++i) EXPECT_EQ(ODBCResultWatch::Await(note, [] { return true; }), 0);
+  EXPECT_LT(threads.size(), 50u);
 }
 
 // A driver does what its connection string says, and some load libraries.

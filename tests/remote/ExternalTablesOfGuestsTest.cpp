@@ -660,6 +660,28 @@ TEST_F(ExternalTablesOfGuestsTest, LeaveRoomAtTheHost) {
   EXPECT_EQ(result, kErrorDiskFull);
 }
 
+TEST_F(ExternalTablesOfGuestsTest, KeepNoHostFromItsEnd) {
+  auto* const connection = new ODBCConnection;
+  ASSERT_EQ(Connect(*connection, u"shop", false), 0);
+  std::thread asking(
+      [&] { EXPECT_EQ(QNODBC::ODBCQuery(*connection).ExecuteDirect(u"SELECT SLEEP(3600)"), 20603); });
+  std::string running;
+  EXPECT_TRUE(WaitFor([&] {
+    running = server.Ask("SELECT id FROM information_schema.processlist WHERE info = 'SELECT SLEEP(3600)'");
+    return !running.empty();
+  }));
+  std::atomic<bool> hasEnded = false;
+  std::thread ending([&] {
+    EXPECT_EQ(RCNetworkStack::Get().Uninitialize(), 0);
+    hasEnded = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }));
+  server.Run("KILL QUERY " + running);
+  ending.join();
+  asking.join();
+  ODBCConnection::DeleteODBCConnection(connection);
+}
+
 // The settings of a data source may have the password of an account, which is the host's.
 TEST_F(ExternalTablesOfGuestsTest, LendNoPasswordsOfTheHost) {
   QNODBC::AddDataSource("payroll", std::string("Driver=") + kAnswersMySQL + "\nDATABASE=shop\nSOCKET=" +

@@ -9,6 +9,7 @@
 #include "HBStreams.h"
 #include "ODBCQuery.h"
 #include "support/Unicode.h"
+#include "vaultine/odbc/ODBCResultWatch.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -134,39 +135,40 @@ bool ODBCRequest::SendsFiles() const {
   return false;
 }
 
-DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch) const {
-  ODBCQuery query(connection);
-  query.mIsOfGuest = true;
+DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch,
+                         std::function<bool()> const& isWanted) const {
+  auto const query = std::make_shared<ODBCQuery>(connection);
+  query->mIsOfGuest = true;
   bool const isLimited = operation == kExecute && !texts[1].empty();
   long long const most = isLimited ? texts[1].StringToNum() : -1;
-  auto const run = [&]() -> DBError {
+  auto run = [*this, query, most]() -> DBError {
     switch (operation) {
       case kColumnInfo:
-        return query.ColumnInfoOnly(texts[0], texts[1], texts[2]);
+        return query->ColumnInfoOnly(texts[0], texts[1], texts[2]);
       case kExecute:
-        return query.ExecuteDirect(texts[0], most);
+        return query->ExecuteDirect(texts[0], most);
       case kStatistics:
-        return query.Statistics(texts[0], texts[1], texts[2], numbers[1], numbers[2]);
+        return query->Statistics(texts[0], texts[1], texts[2], numbers[1], numbers[2]);
       case kPrimaryKeys:
-        return query.PrimaryKeys(texts[0], texts[1], texts[2]);
+        return query->PrimaryKeys(texts[0], texts[1], texts[2]);
       case kTables:
-        return query.Tables(texts[0], texts[1], texts[2], texts[3]);
+        return query->Tables(texts[0], texts[1], texts[2], texts[3]);
       case kSpecialColumns:
-        return query.SpecialColumns(static_cast<short>(numbers[0]), texts[0], texts[1], texts[2], numbers[1],
-                                    numbers[2]);
+        return query->SpecialColumns(static_cast<short>(numbers[0]), texts[0], texts[1], texts[2], numbers[1],
+                                     numbers[2]);
       case kColumns:
-        return query.Columns(texts[0], texts[1], texts[2], texts[3]);
+        return query->Columns(texts[0], texts[1], texts[2], texts[3]);
       case kPrepareAndExecute: {
         std::vector<unistring> parameters = values;
         parameters.resize(numbers[2]);
-        return query.PrepareAndExecute(texts[0], parameters);
+        return query->PrepareAndExecute(texts[0], parameters);
       }
       default:
         return kErrorNotPossible;
     }
   };
-  if (DBError const error = run(); error != 0) return error;
-  return query.BatchResults(batch, most, numbers[2]);
+  if (DBError const error = ODBCResultWatch::Await(std::move(run), isWanted); error != 0) return error;
+  return query->BatchResults(batch, most, numbers[2]);
 }
 
 // --- Connection strings ------------------------------------------------------------------------------------

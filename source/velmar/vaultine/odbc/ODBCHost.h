@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -42,7 +43,8 @@ struct ODBCRequest {
   // Whether the driver would send files of this machine to the database.
   bool SendsFiles() const;
   // On the host: what the statement answers lies below `batch` then. 5: there is no such operation.
-  DBError Run(ODBCConnection& connection, Velmar::HBPosition& batch) const;
+  DBError Run(ODBCConnection& connection, Velmar::HBPosition& batch,
+              std::function<bool()> const& isWanted) const;
 };
 
 // A connection that a host has for a guest, as the guest uses it.

@@ -159,10 +159,9 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
 
 // False when a guest's result is larger than his host has room for.
 bool ODBCQuery::RunDriver(std::function<short()> const& call, short& result) {
-  std::optional<ODBCResultWatch> watch;
-  if (mIsOfGuest) watch.emplace(mHandle);
+  if (mIsOfGuest) ODBCResultWatch::Begin(mHandle);
   result = call();
-  return !watch || watch->End();
+  return !mIsOfGuest || ODBCResultWatch::End();
 }
 
 // A database that is lost amid a statement may have run it. So one that doesn't only read is never sent again, and who is gone has to

@@ -3,9 +3,13 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <condition_variable>
+#include <deque>
 #include <fstream>
+#include <future>
 #include <locale>
 #include <system_error>
+#include <thread>
 
 #include "support/Machine.h"
 #include "support/MemoryReserve.h"
@@ -13,6 +17,8 @@
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
+
+using namespace Velmar;
 
 namespace {
 
@@ -26,49 +32,97 @@ std::uint64_t GetMemoryOfProcess() {
   return pages * static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE)) >> 20;
 }
 
+// Those on which drivers work. To begin one takes longer than most statements, and so each waits a while for the next.
+class DriverThreads {
+public:
+  using Task = std::packaged_task<DBError()>;
+
+  static DriverThreads& Get() {
+    static auto* const threads = new DriverThreads;  // some may still work when the process ends
+    return *threads;
+  }
+  void Run(Task task) {
+    std::unique_lock lock(mMutex);
+    if (mWaiting.size() >= mIdle) {
+      try {
+        SignalBlock const signals;
+        std::thread([this] { Work(); }).detach();
+      } catch (std::system_error const&) {  // there is none to be had
+        lock.unlock();
+        return task();
+      }
+    }
+    mWaiting.push_back(std::move(task));
+    mChanged.notify_one();
+  }
+
+private:
+  void Work() {
+    constexpr std::chrono::seconds kPatience(1);
+    std::unique_lock lock(mMutex);
+    for (;;) {
+      ++mIdle;
+      bool const hasWork = mChanged.wait_for(lock, kPatience, [this] { return !mWaiting.empty(); });
+      --mIdle;
+      if (!hasWork) return;
+      Task task = std::move(mWaiting.front());
+      mWaiting.pop_front();
+      lock.unlock();
+      task();
+      lock.lock();
+    }
+  }
+
+  std::mutex mMutex;
+  std::condition_variable mChanged;
+  std::deque<Task> mWaiting;
+  std::size_t mIdle = 0;
+};
+
 }  // namespace
 
-ODBCResultWatch::ODBCResultWatch(void* statement) : mBegin(GetMemoryOfProcess()) {
-  Velmar::SignalBlock const signals;
-  try {
-    mThread = std::thread([this, statement] { Watch(statement); });
-  } catch (std::system_error const&) {
-    // There is no thread to be had: End looks once.
+DBError ODBCResultWatch::Await(std::function<DBError()> work, std::function<bool()> const& isWanted) {
+  constexpr std::chrono::milliseconds kPause(20);
+  auto const watch = std::make_shared<ODBCResultWatch>();
+  DriverThreads::Task task([watch, work = std::move(work)]() mutable {
+    sOwn = watch.get();
+    // What it holds goes before anybody hears that it is done: some drivers run no other statement before that.
+    return std::exchange(work, nullptr)();
+  });
+  std::future<DBError> answer = task.get_future();
+  DriverThreads::Get().Run(std::move(task));
+  while (answer.wait_for(kPause) != std::future_status::ready) {
+    if (!isWanted()) return kErrorConnectionLost;
+    watch->Look();
   }
+  return answer.get();
 }
 
 bool ODBCResultWatch::IsTooLarge() const {
   std::uint64_t const left = sLeftForOthers;
   return GetMemoryOfProcess() >= mBegin + sUsual &&
-         Velmar::Machine::GetAvailableMemorySize() <
-             (left != 0 ? left : Velmar::Machine::GetPhysicalMemorySize() / 8);
+         Machine::GetAvailableMemorySize() < (left != 0 ? left : Machine::GetPhysicalMemorySize() / 8);
 }
 
-void ODBCResultWatch::Watch(void* statement) {
-  constexpr std::chrono::milliseconds kPause(20);
-  std::unique_lock lock(mMutex);
-  while (!mEnd.wait_for(lock, kPause, [this] { return mHasEnded; })) {
-    Velmar::MemoryReserve const reserve;  // where others have none, this is needed most
-    mWasTooLarge = IsTooLarge();
-    if (!mWasTooLarge) continue;
-    lock.unlock();
-    SQLCancel(statement);
-    return;
-  }
+void ODBCResultWatch::Begin(void* statement) {
+  std::lock_guard const lock(sOwn->mMutex);
+  sOwn->mStatement = statement;
+  sOwn->mBegin = GetMemoryOfProcess();
+  sOwn->mWasTooLarge = false;
 }
 
-void ODBCResultWatch::Stop() {
-  {
-    std::lock_guard const lock(mMutex);
-    mHasEnded = true;
-  }
-  mEnd.notify_all();
-  if (mThread.joinable()) mThread.join();
+void ODBCResultWatch::Look() {
+  MemoryReserve const reserve;         // where others have none, this is needed most
+  std::lock_guard const lock(mMutex);  // the statement stays meanwhile
+  if (!mStatement || mWasTooLarge || !IsTooLarge()) return;
+  mWasTooLarge = true;
+  SQLCancel(mStatement);
 }
 
 bool ODBCResultWatch::End() {
-  Stop();
-  return !mWasTooLarge && !IsTooLarge();
+  std::lock_guard const lock(sOwn->mMutex);
+  sOwn->mStatement = nullptr;
+  return !sOwn->mWasTooLarge && !sOwn->IsTooLarge();
 }
 
 }  // namespace QNODBC

@@ -1,39 +1,38 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
+#include <functional>
 #include <mutex>
-#include <thread>
+
+#include "DBError.h"
 
 namespace QNODBC {
 
-// While a driver runs a statement for a guest. Drivers keep a whole result in memory, and his may be longer than that of any host: it is
-// stopped when little is left for others.
+// What a host's driver does for a guest, on a thread of its own: it waits for a server that stands still as long as it likes. And it keeps
+// a whole result in memory, which may be longer than that of any host: it is stopped when little is left for others.
 class ODBCResultWatch {
 public:
-  explicit ODBCResultWatch(void* statement);
-  ~ODBCResultWatch() { Stop(); }
-  ODBCResultWatch(ODBCResultWatch const&) = delete;
-  ODBCResultWatch& operator=(ODBCResultWatch const&) = delete;
+  // `work` has all that it needs: when nobody wants it any more it goes on alone, and this is 1413.
+  static Velmar::DBError Await(std::function<Velmar::DBError()> work, std::function<bool()> const& isWanted);
 
-  bool End();  // when the driver is back; false: the result was too large
+  // Within the work, around a call of the driver that may get a result. False: it was too large.
+  static void Begin(void* statement);
+  static bool End();
 
   // In megabytes: what any result may take, and what larger ones must leave; 0: an eighth of the memory.
   static inline std::atomic<std::uint64_t> sUsual{256};
   static inline std::atomic<std::uint64_t> sLeftForOthers{0};
 
 private:
-  void Watch(void* statement);
-  void Stop();
+  void Look();
   bool IsTooLarge() const;
 
-  std::uint64_t const mBegin;  // what the process had
   std::mutex mMutex;
-  std::condition_variable mEnd;
-  bool mHasEnded = false;
+  void* mStatement = nullptr;  // that runs
+  std::uint64_t mBegin = 0;    // what the process had then
   bool mWasTooLarge = false;
-  std::thread mThread;
+  static inline thread_local ODBCResultWatch* sOwn = nullptr;
 };
 
 }  // namespace QNODBC

@@ -13,6 +13,7 @@
 #include "RCNetworkStack.h"
 #include "support/ApplicationInfo.h"
 #include "support/MemoryReserve.h"
+#include "vaultine/odbc/ODBCResultWatch.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 
@@ -109,6 +110,11 @@ DBError PopError(RCTransaction& call) {
   unistring const message = call.Pop<unistring>();
   if (call.HasFailed()) return kErrorHostLost;
   return code == kErrorExternalDatabase ? DBError(ErrorString(code, message)) : DBError(code);
+}
+
+// A driver may wait for ever. It is left alone with that when the host ends, or his guest has gone.
+std::function<bool()> HasGuest(RCTransaction const& call) {
+  return [&call] { return call.GetConnection().IsConnected(); };
 }
 
 // --- What a guest has there --------------------------------------------------------------------------------------------
@@ -359,7 +365,9 @@ DBError RCODBCConnect::Connect(ODBCDescription& description, std::uint32_t& numb
   auto* const made = new ODBCConnection;
   ConnectionPtr const connection(made);
   ODBCConnection::DeleteODBCConnection(made);  // from here on it is the pointer's
-  DBError error = connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit);
+  DBError error = ODBCResultWatch::Await(
+      [=] { return connection->Connect(nullptr, dataSource, credentials, isConnectionString, autoCommit); },
+      HasGuest(*this));
   if (error == 0 && connection->IsOfFiles() && !areLent && !HasFullAccess(*guest)) error = kErrorWrongAccount;
   if (error == 0) {
     description = connection->GetDescription();
@@ -410,11 +418,14 @@ bool RCODBCCommand::Perform() {
         break;
       case ODBCHostedConnection::kAutoCommit:
       case ODBCHostedConnection::kManualCommit:
-        error = connection->SetAutoCommitMode(command == ODBCHostedConnection::kAutoCommit);
+        error = ODBCResultWatch::Await(
+            [=] { return connection->SetAutoCommitMode(command == ODBCHostedConnection::kAutoCommit); },
+            HasGuest(*this));
         break;
       case ODBCHostedConnection::kCommit:
       case ODBCHostedConnection::kRollback:
-        error = connection->Commit(command == ODBCHostedConnection::kRollback);
+        error = ODBCResultWatch::Await(
+            [=] { return connection->Commit(command == ODBCHostedConnection::kRollback); }, HasGuest(*this));
         break;
       default:
         error = kErrorNoSuchCommand;
@@ -476,7 +487,7 @@ void RCODBCQuery::PerformOperation() {
              !MayChange(hosted.login, hosted.source)) {
     mError = kErrorNoWriteAccess;
   } else {
-    mError = request.Run(*hosted.connection, *batch);
+    mError = request.Run(*hosted.connection, *batch, HasGuest(*this));
   }
   mTransfer = nullptr;
   if (mError == 0) mTransfer = batch;
