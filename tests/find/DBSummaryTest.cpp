@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "../files/Accounts.h"
+#include "../guests/NotForGuests.h"
 #include "DBFind.h"
 #include "DBFunction.h"
 #include "DBRequestSet.h"
@@ -20,6 +21,13 @@ namespace {
 
 class DBSummaryTest : public RelatedRecords {
 protected:
+  // How often many records are added up.
+  struct Counter : TaskHandler {
+    Counter() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Counter() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    void Begin(Task& task) override { count += task.GetKind() == kAddingUp; }
+    int count = 0;
+  };
   void AddTotalOf(Table const& table, unistring const& name, char16_t const* summed, std::uint8_t flags = 0,
                   char16_t const* group = nullptr, Table const* ofTable = nullptr) {
     DBSchema schema(*file);
@@ -674,8 +682,13 @@ TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
   constexpr int kRows = 250;
   AddTotalOf(sales, u"SoFar", u"Sum", Def::kRunning);
   orders = sales.base;
+  AddFields({{u"Due", kDataNumber, DBField::kUnstored, 0, u"Sum + Count ( Customers::Name )"},
+             {u"Seller", kDataText, DBField::kUnstored, 0, u"Lower ( Who )"}});
   AddTotal(u"Share", u"Sum", Def::kFraction);
   AddTotal(u"Total", u"Sum");
+  AddTotal(u"AllDue", u"Due");
+  AddTotalOf(sales, u"OfSeller", u"Sum", Def::kRunning | Def::kGrouped, u"Seller");
+  Add(customers, {{u"Name", u"Ann"}});
   DBTransaction transaction;
   DBRecordCursor sale(*file, sales.base);
   for (int i = 0; i < kRows; ++i) {
@@ -683,39 +696,90 @@ TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
     ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", i % 2 ? u"Ann" : u"Bob"}, {u"Sum", u"2"}}), 0);
   }
   ASSERT_EQ(transaction.Commit(), 0);
-  struct Counter : TaskHandler {
-    Counter() { Thread::CurrentThread()->SetTaskHandler(this); }
-    ~Counter() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
-    void Begin(Task& task) override { count += task.GetKind() == kAddingUp; }
-    int count = 0;
-  };
   DBSortSpec order;
-  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(sale, u"Who").GetKey())});
+  for (char16_t const* const by : {u"Who", u"Seller"})
+    order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(sale, by).GetKey())});
   auto const read = [&] {
     auto const sorted = DBResultSet::Create(*file, sales.alias);
     ASSERT_EQ(sorted->Sort(order), 0);
     for (auto const& [formula, ofFirst, ofLast] :
          {std::tuple(u"Total", "500", "500"), std::tuple(u"Share", "0.004", "0.004"),
           std::tuple(u"GetSummary ( Share ; Who )", "0.5", "0.5"),
-          std::tuple(u"GetSummary ( SoFar ; Who )", "250", "500")}) {
+          std::tuple(u"GetSummary ( SoFar ; Who )", "250", "500"), std::tuple(u"AllDue", "625", "625"),
+          std::tuple(u"GetSummary ( OfSeller ; Seller )", "250", "250")}) {
       Counter const sums;
       DBRecordCursor each(sorted);
       for (int i = 0; i < kRows; ++i) {
         ASSERT_TRUE(each.GetNext());
         ASSERT_EQ(Evaluate(each, sales, formula), i < kRows / 2 ? ofFirst : ofLast) << i;
       }
-      EXPECT_LE(sums.count, 1) << unistring(formula).ToUTF8();
+      EXPECT_TRUE(AreGuests() || sums.count <= 1) << unistring(formula).ToUTF8() << sums.count;
     }
   };
   read();
   ASSERT_EQ(file->SetShareable(true), 0);
   AddAccount(*file, u"Eve", u"x", DBPrivileges::KDataEntry());
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, sales.base, {}, DBAccess::kView, u"Sum > 0");
+  set.SetTableAccess(customers.base,
+                     DBPrivileges(*file, DBPrivileges::KDataEntry()).GetTableAccess(customers.base));
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Pia", u"x", HBSerialKey<7>(set.GetKey()));
+  for (char16_t const* const name : {u"Eve", u"Pia"}) {
+    DBSession other;
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(other.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"}), 0);
+    std::swap(file, user);
+    read();
+    std::swap(file, user);
+  }
+}
+
+// Whatever that is: other records, global values, definitions, variables, and which records the user may see.
+TEST_F(DBSummaryTest, TotalsFollowAllThatIsCalculatedForThem) {
+  orders = sales.base;
+  AddFields({{u"Fee", kDataNumber, DBField::kGlobal},
+             {u"Due", kDataNumber, DBField::kUnstored, 0, u"Sum + Length ( Customers::City ) + Fee"},
+             {u"Later", kDataNumber, DBField::kUnstored, 0, u"Due + $$later"}});
+  AddTotal(u"AllDue", u"Due");
+  AddTotal(u"AllLater", u"Later");
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rome"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}, {u"City", u"Bonn"}});
+  for (char16_t const* const who : {u"Ann", u"Bob"}) Add(sales, {{u"Who", who}, {u"Sum", u"10"}});
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, sales.base, {}, DBAccess::kView, u"Length ( Customers::City ) < 9");
+  set.SetTableAccess(customers.base,
+                     DBPrivileges(*file, DBPrivileges::KDataEntry()).GetTableAccess(customers.base));
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Pia", u"x", HBSerialKey<7>(set.GetKey()));
+  ASSERT_EQ(file->SetShareable(true), 0);
   DBSession other;
-  std::shared_ptr<DBFileUser> user;
-  ASSERT_EQ(other.OpenFileUser(user, engine.GetPath(), nullptr, {u"Eve", u"x"}), 0);
-  std::swap(file, user);
-  read();
-  std::swap(file, user);
+  std::shared_ptr<DBFileUser> pia;
+  ASSERT_EQ(other.OpenFileUser(pia, engine.GetPath(), nullptr, {u"Pia", u"x"}), 0);
+  DBRecordCursor const sale(*file, sales.alias, HBSerialKey<9>(1));
+  DBRecordCursor const hers(*pia, sales.alias, HBSerialKey<9>(1));
+  auto const expect = [&](std::string const& all, std::string const& ofHers) {
+    EXPECT_EQ(Get(sale, sales, u"AllDue") + " " + Get(sale, sales, u"AllLater"), all);
+    EXPECT_EQ(Get(hers, sales, u"AllDue"), ofHers);
+  };
+  expect("28 28", "28");
+  Change(*pia, customers, ann, {{u"City", u"Paris"}});
+  expect("29 29", "29");
+  Change(*file, customers, bob, {{u"City", u"Amsterdam"}});
+  expect("34 34", "15");
+  Change(*file, sales, 1, {{u"Fee", u"1"}});
+  expect("36 36", "15");
+  DBData value;
+  value.SetAsNumber(FixPt(2));
+  ASSERT_TRUE(file->GetGlobalVars().SetVariableValue(u"$$later", value, true));
+  expect("36 40", "15");
+  {
+    DBTransaction transaction;
+    DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(ann));
+    ASSERT_EQ(PutIn(customers, customer, transaction, {{u"City", u""}}), 0);
+    expect("31 35", "15");
+  }
+  expect("36 40", "15");
 }
 
 // Small numbers are not lost beside large ones that cancel each other.

@@ -65,6 +65,31 @@ bool DBFieldSources::MayReadVariables() {
   return mFindsByName || !mVariables.empty();
 }
 
+bool DBFieldSources::IsSteady(DBCalc const& node) {
+  constexpr std::uint16_t kFirstOther = 2300;
+  constexpr std::uint16_t kRandomOp = 49;
+  constexpr std::uint16_t kUnsteady[] = {DBCalc::kDBScopedVarOp,
+                                         DBCalc::kDBFncCallOp,
+                                         DBCalc::kDBTailCallOp,
+                                         DBCalc::kDBPluginOp,
+                                         kRandomOp,
+                                         DBCalc::kGetSummaryOp,
+                                         DBCalc::kGetNthRecordOp,
+                                         DBCalc::kEvaluateOp,
+                                         DBCalc::kGetFieldOp,
+                                         DBCalc::kLookupOp,
+                                         DBCalc::kLookupNextOp,
+                                         DBCalc::kIsValidExpressionOp};
+  // Of the account and its privilege set, and the number of the record.
+  constexpr std::uint16_t kSteadySelectors[] = {1032, 1034, 1037, 1094};
+  auto const isOneOf = [](auto const& list, std::uint16_t number) {
+    return std::find(std::begin(list), std::end(list), number) != std::end(list);
+  };
+  std::uint16_t const opcode = node.GetOpcode();
+  return opcode == DBCalc::kGetOp ? isOneOf(kSteadySelectors, node.Get<std::uint16_t>())
+                                  : opcode < kFirstOther && !isOneOf(kUnsteady, opcode);
+}
+
 void DBFieldSources::Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
   AddOnce(mFields, {&names, DBFieldSpec(table, field)});
 }

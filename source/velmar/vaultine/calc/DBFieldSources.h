@@ -8,6 +8,8 @@
 
 namespace Velmar {
 
+class DBCalc;
+
 // All of which a value is made whenever somebody reads it: records of other tables, also by way of their calculations, global values
 // and variables. What formulas find by its name isn't known.
 class DBFieldSources {
@@ -22,6 +24,9 @@ public:
   bool FindsByName() const noexcept { return mFindsByName; }
   // Whether the formula makes an id that nobody else has, by Get(UUID).
   bool MakesId() const noexcept { return mMakesId; }
+  // Whether a part of a formula, unless it is a field, has the same result for a record until its operands, the login or a definition
+  // change.
+  static bool IsSteady(DBCalc const& node);
 
 protected:
   void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field);

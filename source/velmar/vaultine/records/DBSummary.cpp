@@ -24,6 +24,7 @@
 #include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/records/SteadyValues.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -155,15 +156,35 @@ public:
 
   // Whether the values can change only with the records of this table, and are the same for whoever reads the set.
   bool IsSteady() const {
-    auto const isStored = [](DBField const& field) {
+    // A weight may be that of a related record.
+    auto const isStored = [&](DBField const& field, DBFieldSpec const& defined) {
+      HBSerialKey<5> const& table = defined.GetTableKey();
       return field.GetFieldType() != DBField::kSummary && field.GetAccessLevel() >= DBField::kReadOnly &&
-             !field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal);
+             !field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal) &&
+             (table == KUnknown ||
+              DBSortKeys::AreOwn(mTarget.GetAliasFileUser(), table, mTarget.GetTableAliasKey()));
     };
     DBFileUser const& fileUser = mTarget.GetRecordFileUser();
-    return isStored(mField) && (!mWeight || isStored(*mWeight)) &&
+    return isStored(mField, mSummary.field) && (!mWeight || isStored(*mWeight, mSummary.auxiliary)) &&
            (fileUser.HasGlobalAccess() ||
             DBAccess(fileUser, mTarget.GetTableProxy().GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
                 DBAccess::kAllRows);
+  }
+
+  // Whether they can change with other records of the file, too, or are those that its user sees, but with nothing else. A guest hears
+  // of these changes only when he asks for them.
+  bool IsSteadyInFile(SteadyValues& values) const {
+    DBFileUser const& fileUser = mTarget.GetRecordFileUser();
+    DBFileUser::AllAccess const why = fileUser.GetAllAccess(mTarget.GetAccessFlags());
+    bool const isOwnView = why == DBFileUser::kNotAll || why == DBFileUser::kFullAccessSet;
+    HBSerialKey<5> const& table = mTarget.GetTableAliasKey();
+    auto const isSteady = [&](DBFieldSpec const& spec, DBField const& field) {
+      return field.GetAccessLevel() >= DBField::kReadOnly && !field.HasOptions(DBField::kGlobal) &&
+             values.Have(table, spec);
+    };
+    return isOwnView && !fileUser.IsRemote() && &mTarget.GetAliasFileUser() == &fileUser &&
+           !mTarget.HasAccessFlag(DBCursor::kInFile) && values.HaveRows(table) && isSteady(mSpec, mField) &&
+           (!mWeight || isSteady(mWeightSpec, *mWeight));
   }
 
   // The level at which the set is sorted by the second field; 0: it isn't.
@@ -437,10 +458,17 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   if (isUnknown(level)) return 0;
   Computation computation(cursor, spec, summary, attempt);
   if (set.mGroupingLevel != 0 && isUnknown(computation.GetAuxiliaryLevel())) return 0;
-  Version const version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
-                        cursor.GetRecordFileUser().GetAccessVersion()};
+  Version version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
+                  cursor.GetRecordFileUser().GetAccessVersion()};
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
-  std::shared_ptr<DBSummary> const known = set.mSummaries;
+  std::shared_ptr<DBSummary> known = set.mSummaries;
+  bool isSteady = computation.IsSteady();
+  if (SteadyValues values(cursor.GetRecordFileUser()); !isSteady && computation.IsSteadyInFile(values)) {
+    isSteady = true;
+    version.others = values.CountChanges();
+    if (!known->mOfFile) known->mOfFile = std::make_shared<DBSummary>();
+    known = known->mOfFile;
+  }
   if (!(known->mVersion == version)) *known = DBSummary();
   known->mVersion = version;
   bool const isFraction = summary.type == SummaryDef::kFraction;
@@ -455,7 +483,6 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   auto const isCurrent = [&] { return known->mVersion == version && (!hasGroups || known->mOrder == order); };
   HBKey<10> name;
   spec.GetFieldRepetitionKey(name);
-  bool const isSteady = computation.IsSteady();
   DBDataType const type = field.GetDataType();
 
   enum : std::uint8_t { kWhileEnabled = 2, kOnlyKnown = 3 };
@@ -609,7 +636,9 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     auto& sums = known->mOfMembers[{name, level}];
     for (std::uint64_t const row : members) sums[row] = number;
   }
-  if (isKept && (error == 0 || session.GetCacheNaNSummaries())) known->mGroups[place] = value;
+  // What is calculated may have been too deep for whoever asked, and not for the next one.
+  bool const keepsErrors = session.GetCacheNaNSummaries() && known == set.mSummaries;
+  if (isKept && (error == 0 || keepsErrors)) known->mGroups[place] = value;
   return error;
 }
 

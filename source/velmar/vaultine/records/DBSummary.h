@@ -38,10 +38,12 @@ private:
     std::uint64_t data = 0;
     std::uint64_t rows = 0;
     std::uint32_t schema = 0;
+    std::uint64_t others = 0;  // in the whole file
     friend bool operator==(Version const&, Version const&) noexcept = default;
   };
   Version mVersion;
-  std::string mOrder;  // its version, as far as groups were asked for
+  std::shared_ptr<DBSummary> mOfFile;  // those that other records of the file can change
+  std::string mOrder;                  // its version, as far as groups were asked for
   // A field with its repetition, a level, and where the group begins in the order of the set.
   using Group = std::tuple<HBKey<10>, std::uint16_t, std::int64_t>;
   std::map<Group, DBData> mGroups;

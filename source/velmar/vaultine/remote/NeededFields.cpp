@@ -16,6 +16,7 @@
 #include "DBValueList.h"
 #include "NetHostInternalFileUser.h"
 #include "NetHostSession.h"
+#include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
@@ -293,32 +294,12 @@ void NeededFields::Read(DBCalc const& formula, HBSerialKey<5> const& context, Pl
 
 bool NeededFields::IsSteady(DBFileUser& fileUser, DBCalcFormula const* rule, int depth) {
   constexpr int kMostDepth = 10;
-  constexpr std::uint16_t kFirstOther = 2300;
-  constexpr std::uint16_t kUnsteady[] = {DBCalc::kDBScopedVarOp,
-                                         DBCalc::kDBFncCallOp,
-                                         DBCalc::kDBTailCallOp,
-                                         DBCalc::kDBPluginOp,
-                                         49,
-                                         DBCalc::kGetSummaryOp,
-                                         DBCalc::kGetNthRecordOp,
-                                         DBCalc::kEvaluateOp,
-                                         DBCalc::kGetFieldOp,
-                                         DBCalc::kLookupOp,
-                                         DBCalc::kLookupNextOp,
-                                         DBCalc::kIsValidExpressionOp};
-  // Of the account and its privilege set, and the number of the record.
-  constexpr std::uint16_t kSteadySelectors[] = {1032, 1034, 1037, 1094};
   DBCalc::Ptr const tree = rule && depth < kMostDepth ? ReadTree(rule->GetPolish()) : nullptr;
   if (!tree) return false;
   HBSerialKey<5> const& context = rule->GetCalcTableAliasKey();
   return tree->ForEach([&](DBCalc const& node) {
-    std::uint16_t const opcode = node.GetOpcode();
-    if (opcode == DBCalc::kGetOp)
-      return std::find(std::begin(kSteadySelectors), std::end(kSteadySelectors), node.Get<std::uint16_t>()) !=
-             std::end(kSteadySelectors);
-    if (opcode != DBCalc::kDBFieldOp && opcode != DBCalc::kDBFieldRefOp)
-      return opcode < kFirstOther &&
-             std::find(std::begin(kUnsteady), std::end(kUnsteady), opcode) == std::end(kUnsteady);
+    if (node.GetOpcode() != DBCalc::kDBFieldOp && node.GetOpcode() != DBCalc::kDBFieldRefOp)
+      return DBFieldSources::IsSteady(node);
     DBFieldSpec const& used = node.Get<DBCalc::FieldReference>().field;
     if (!(used.GetTableKey() == context)) return false;
     DBField const field(fileUser, used);

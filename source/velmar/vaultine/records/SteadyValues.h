@@ -1,0 +1,34 @@
+#pragma once
+
+#include <set>
+#include <utility>
+
+#include "DBFieldSpec.h"
+
+namespace Velmar {
+
+class DBCalcFormula;
+class DBFileUser;
+
+// Whether values stay the same until a record, a global value, a definition or a right in their file changes, though they are made
+// whenever somebody reads them. Where that isn't certain the answer is no.
+class SteadyValues {
+public:
+  explicit SteadyValues(DBFileUser& fileUser) noexcept : mFileUser(fileUser) {}
+  // Of the records of a table, which is named as their formulas know it.
+  bool Have(HBSerialKey<5> const& table, DBFieldSpec const& read);
+  // Which records of a table the user may see.
+  bool HaveRows(HBSerialKey<5> const& table);
+  // How often any of that has changed, but for rights.
+  std::uint64_t CountChanges() const;
+
+private:
+  bool HasWay(HBSerialKey<5> const& from, HBSerialKey<5> const& to);
+  bool HasFormula(DBCalcFormula const* formula);
+
+  DBFileUser& mFileUser;
+  std::set<std::pair<HBSerialKey<5>, HBSerialKey<5>>> mWays;
+  std::set<std::pair<HBSerialKey<5>, HBSerialKey<5>>> mFields;  // those that are followed already
+};
+
+}  // namespace Velmar
