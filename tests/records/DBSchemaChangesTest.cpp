@@ -122,6 +122,27 @@ TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenFieldsGetOtherRepetitions) {
   }
 }
 
+// Its results are the same.
+TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenACalculationIsKeptOtherwise) {
+  AddFields({{u"Listed", kDataNumber, 0, 0, u"Quantity * 10"},
+             {u"Agreed", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Listed"}});
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  DBTransaction transaction;
+  ASSERT_EQ(Put(cursor, transaction, u"Agreed", u"7"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  std::function<void(DBField&)> const edits[] = {[](DBField& field) { field.SetOptions(DBField::kUnstored); },
+                                                 [](DBField& field) { field.SetOptions(0); },
+                                                 [](DBField& field) { field.SetMaxRepetitions(2); },
+                                                 [](DBField& field) { field.SetDataType(kDataText); }};
+  for (auto const& edit : edits) {
+    Change(*file, u"Listed", edit);
+    EXPECT_EQ(Get(cursor, u"Agreed"), "7");
+  }
+  SetFormula(*file, u"Listed", u"Quantity * 20");
+  EXPECT_EQ(Get(cursor, u"Agreed"), "20");
+}
+
 // They know their record's own fields by it.
 TEST_F(DBSchemaChangesTest, FormulasOutliveTheOccurrenceThatTheyWereWrittenFor) {
   std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;

@@ -349,14 +349,14 @@ private:
            DBData::ReadContainerKey(text->GetAsText(), entry);
   }
 
-  // The calculations that were edited themselves, and all whose formulas name one of them or of these. Others follow an edited function, and
-  // what was entered stays then.
+  // The calculations that were edited themselves, and all whose formulas name one of them or of these. Others follow an edited function, or
+  // have the same results, and what was entered stays then.
   std::vector<HBSerialKey<5>> FindUsers(std::vector<ListedField> const& fields) const {
     constexpr std::uint32_t kEdited =
         DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kUpdateDependencies;
     std::set<HBSerialKey<5>> found;
     for (ListedField const& field : fields) {
-      if ((field.operations & kEdited) == kEdited &&
+      if ((field.operations & (kEdited | DBFieldCatalog::kKeepsResults)) == kEdited &&
           DBField(mFields, field.key).GetFieldType() == DBField::kCalculation)
         found.insert(field.key);
     }
@@ -454,7 +454,7 @@ private:
     constexpr std::uint32_t kDelete = DBFieldCatalog::kDeleteValues | DBFieldCatalog::kDeleteRepetitions |
                                       DBFieldCatalog::kReleaseContainers;
     if (!(field.operations & (kDelete | kConvert | DBFieldCatalog::kTakeMarksOff))) return;
-    DBHeldRow& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
+    DBRowValues& values = *mFileUser.GetTableProxy(mTable).FindWorkingValues(cursor.GetRowKey());
     HBPosition record;
     if (!FindRecord(cursor, record)) return;
     if (field.operations & kDelete) {

@@ -209,7 +209,12 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
     if ((operations & Ops::kDeleteValues) || !(waiting & (Ops::kDeleteValues | Ops::kReleaseContainers)))
       waiting &= ~std::uint32_t{Ops::kIsLate};
   }
+  auto const hasOtherResults = [](std::uint32_t edit) {
+    return (edit & (Ops::kEvaluateDependents | Ops::kKeepsResults)) == Ops::kEvaluateDependents;
+  };
+  bool const areOthers = hasOtherResults(operations) || hasOtherResults(waiting);
   operations |= waiting;
+  if (areOthers) operations &= ~std::uint32_t{Ops::kKeepsResults};
   DBError const error = operations & Ops::kUpdateDependencies ? ForgetTriggers(*this) : DBError();
   if (error != 0) return error;
   if (operations &
@@ -227,6 +232,7 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
   bool const wasStored = !(before.options & kUnstored);
   bool const isIndexed = now.options & kIndexMask;
   std::uint32_t ops = 0;
+  bool keepsResults = false;
 
   if (existed) {
     if (changed & (kGlobal | kUnstored)) {
@@ -260,8 +266,11 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
     ops |= Ops::kUpdateDependencies;
   }
   if (now.fieldType == kCalculation || now.fieldType == kSummary) {
-    if (!existed || !HasSameFormula(old, *this) || (changed & kAlwaysEvaluate))
+    if (!existed || !HasSameFormula(old, *this) || (changed & kAlwaysEvaluate)) {
       ops |= Ops::kEvaluateDependents | Ops::kUpdateDependencies;
+    } else {
+      keepsResults = before.fieldType == now.fieldType && !(changed & kGlobal);
+    }
   }
   std::uint16_t const formerRepetitions = existed ? old.GetMaxRepetitions() : 1;
   if (std::uint16_t const repetitions = GetMaxRepetitions(); repetitions != formerRepetitions) {
@@ -277,6 +286,7 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
     if (before.options & kGlobal) ops |= Ops::kDeleteGlobalValues;
     if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
   }
+  if (keepsResults && (ops & Ops::kEvaluateDependents)) ops |= Ops::kKeepsResults;
   constexpr std::uint32_t kValuesChange =
       Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents;
   return (ops & kValuesChange) && isIndexed ? ops | Ops::kBuildIndex : ops;
