@@ -284,8 +284,46 @@ void KillHost(Person& me, Draw& draw) {
   std::filesystem::remove_all(folder);
 }
 
+namespace {
+
+// Orders that somebody has in a found set. Each has a name of its own, also those that others make.
+class FoundOrders {
+public:
+  explicit FoundOrders(DBFileUser& file) : mSet(DBResultSet::Create(file, GetOrders(file), KNull, false)) {}
+  static HBSerialKey<9> Make(DBFileUser& file, std::string const& name) {
+    DBTransaction changes;
+    DBRecordCursor order(file, GetOrders(file));
+    Must(order.Create(changes));
+    Must(Put(changes, order, "Text", name));
+    Must(changes.Commit());
+    return order.GetRowKey();
+  }
+  void Add(std::string const& name) {
+    HBSerialKey<9> const row = Make(mSet->GetFileUser(), name);
+    mNames[row.GetValue()] = name;
+    mSet->AddRow(DBRow(row));
+  }
+  // A restored backup may lack some, and others may have made theirs under the same numbers.
+  void Compare() {
+    std::erase_if(mNames, [&](auto const& order) {
+      DBRecordCursor const record(mSet->GetFileUser(), GetOrders(mSet->GetFileUser()),
+                                  HBSerialKey<9>(order.first));
+      bool const isThere = record.RowExists() && Person::Get(record, "Text") == order.second;
+      Must(mSet->HasRow(record.GetRowKey()) == isThere, "the found set has ",
+           isThere ? "lost " : "another one instead of ", order.second);
+      return !isThere;
+    });
+  }
+
+private:
+  std::shared_ptr<DBResultSet> const mSet;
+  std::map<std::uint64_t, std::string> mNames;
+};
+
+}  // namespace
+
 // A copy of the file gets one host after the other, each at the address of the last one, and its guest goes on there amid his work.
-// Meanwhile somebody may have changed the same orders, or put a backup in the file's place.
+// Meanwhile somebody may have changed the same orders, or put a backup in the file's place and made new ones there.
 void ChangeHosts(Person& me, Draw& draw) {
   if (!me.life.HasGuests()) return;
   std::string const folder = me.life.folder + ".hosts" + me.own, file = folder + "/Other.jkd12",
@@ -299,6 +337,7 @@ void ChangeHosts(Person& me, Draw& draw) {
   DBSession session;
   std::shared_ptr<DBFileUser> hosted;
   std::optional<Orders> orders;
+  std::optional<FoundOrders> found;
   DBTransaction changes;
   // A port that the system gives to a host is not free for the next one as long as connections to it linger.
   int port = AwaitPort(*std::make_unique<Process>(std::vector<std::string>{"host", file, "0"}));
@@ -309,6 +348,7 @@ void ChangeHosts(Person& me, Draw& draw) {
     if (!hosted) {
       Must(session.OpenFileUser(hosted, MakePath(port, me.number, "Other"), nullptr, kAdmin));
       orders.emplace(*hosted, "100");
+      found.emplace(*hosted);
     } else {
       DBSession another;  // whose user comes before anybody has noticed
       std::shared_ptr<DBFileUser> anew;
@@ -330,11 +370,13 @@ void ChangeHosts(Person& me, Draw& draw) {
       }
       changes.Abort();
       orders->Compare(present);
+      found->Compare();
     }
     std::string const difference = Compare(me.Read(*hosted), mine);
     Must(difference.empty(), "at another host: ", difference);
     for (int i = draw.Below(5); i >= 0; --i) Must(orders->Commit(present = ++last));
     if (draw.OneIn(3)) AddCalculation(*hosted, "Double " + std::to_string(last));
+    found->Add("his " + std::to_string(last));
     Must(orders->Enter(changes, ++last));
     DBRecordCursor added(*hosted, GetOrders(*hosted));
     Must(added.Create(changes));
@@ -350,6 +392,7 @@ void ChangeHosts(Person& me, Draw& draw) {
     std::shared_ptr<DBFileUser> opened;
     Must(here.OpenFileUser(opened, UniversalPath(U(file)), nullptr, kAdmin));
     if (draw.OneIn(2)) Must(orders->In(*opened).Commit(present = ++last));
+    if (draw.OneIn(2)) FoundOrders::Make(*opened, "of another " + std::to_string(last));
     std::filesystem::remove(backup);
     Must(opened->Copy(UniversalPath(U(backup))));
     inBackup = present;
