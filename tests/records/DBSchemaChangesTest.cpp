@@ -143,6 +143,55 @@ TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenACalculationIsKeptOtherwise) 
   EXPECT_EQ(Get(cursor, u"Agreed"), "20");
 }
 
+// Nobody has changed the records. But what is only calculated follows, and a field that is new has nothing yet.
+TEST_F(DBSchemaChangesTest, WhatWasEnteredStaysWhenItsFieldGetsAFormulaTogetherWithWhatThatUses) {
+  constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Agreed", kDataNumber},
+             {u"Billed", kDataNumber, 0, 0, u"Agreed * 2"},
+             {u"Paid", kDataNumber, kEntered, 0, u"Billed"}});
+  DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+  DBTransaction transaction;
+  for (auto const& [name, value] : {std::pair(u"Agreed", u"7"), std::pair(u"Paid", u"5")})
+    ASSERT_EQ(Put(cursor, transaction, name, value), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  auto const enter = [&](DBSchema& schema, char16_t const* formula) {
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    DBField field(catalog, catalog.GetKeyByName(u"Agreed"));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(kEntered);
+    ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(unistring(formula))), 0);
+    ASSERT_EQ(field.Commit(), 0);
+  };
+  auto const fields = {u"Agreed", u"Billed", u"Paid", u"Listed", u"Saved", u"Offered"};
+  {
+    DBSchema schema(*file);
+    AddFields(schema, {{u"Listed", kDataNumber, 0, 0, u"Quantity * 10"},
+                       {u"Saved", kDataNumber, 0, 0, u"Listed - Agreed"},
+                       {u"Offered", kDataNumber, kEntered, 0, u"Listed"}});
+    enter(schema, u"Listed");
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(GetAll(*file, fields), "7 14 5 10 3 10 |    20 20 20 |    30 30 30 | ");
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
+  {
+    DBSchema schema(*theirs);
+    DBFieldCatalog& catalog = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(catalog.Open(), 0);
+    DBField listed(catalog, catalog.GetKeyByName(u"Listed"));
+    ASSERT_EQ(listed.Open(), 0);
+    ASSERT_EQ(listed.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Quantity * 20")), 0);
+    ASSERT_EQ(listed.Commit(), 0);
+    enter(schema, u"Listed + 1");
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  file->FollowSchema();
+  EXPECT_EQ(GetAll(*file, fields), "7 14 5 20 13 20 |    40 40 40 |    60 60 60 | ");
+  ASSERT_EQ(Put(cursor, transaction, u"Quantity", u"2"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(cursor, u"Agreed") + " " + Get(cursor, u"Paid"), "41 82");
+}
+
 // They know their record's own fields by it.
 TEST_F(DBSchemaChangesTest, FormulasOutliveTheOccurrenceThatTheyWereWrittenFor) {
   std::uint32_t const entered = DBField::kEnterCalculation | DBField::kReplaceExisting;

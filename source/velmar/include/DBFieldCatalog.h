@@ -53,7 +53,7 @@ public:
     kFewerRepetitions = 0x1000,
     kTakeMarksOff = 0x2000,  // texts that would pass for references to containers
     kIsLate = 0x4000,        // people have worked in the table since
-    kKeepsResults = 0x8000,  // of a calculation, which is only stored otherwise
+    kKeepsResults = 0x8000,  // a calculation only stored otherwise, or a field with a new entry formula
     kNeedsTableLock = 0x0C7D,
     kNeedsRecords = 0x0C1D,
     kForForeignTables = 0xF3E2,

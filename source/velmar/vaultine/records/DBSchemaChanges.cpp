@@ -350,15 +350,20 @@ private:
   }
 
   // The calculations that were edited themselves, and all whose formulas name one of them or of these. Others follow an edited function, or
-  // have the same results, and what was entered stays then.
+  // have the same results, and what was entered stays then. So it does where the same edit has brought the formula that enters: that is for
+  // later changes of records.
   std::vector<HBSerialKey<5>> FindUsers(std::vector<ListedField> const& fields) const {
     constexpr std::uint32_t kEdited =
         DBFieldCatalog::kEvaluateDependents | DBFieldCatalog::kUpdateDependencies;
     std::set<HBSerialKey<5>> found;
+    std::set<HBSerialKey<5>> kept;
     for (ListedField const& field : fields) {
-      if ((field.operations & (kEdited | DBFieldCatalog::kKeepsResults)) == kEdited &&
-          DBField(mFields, field.key).GetFieldType() == DBField::kCalculation)
+      bool const keeps = field.operations & DBFieldCatalog::kKeepsResults;
+      if (DBField(mFields, field.key).GetFieldType() != DBField::kCalculation) {
+        if (keeps && !LosesAll(field)) kept.insert(field.key);
+      } else if (!keeps && (field.operations & kEdited) == kEdited) {
         found.insert(field.key);
+      }
     }
     HBKey<15> path;
     path.Concat(KDependencies, KDirect);
@@ -368,6 +373,7 @@ private:
       HBKey<255> field;
       for (bool more = mFields.GetDataPos(formulas, path, false);
            more && formulas.GetNext(field) != HBPosition::kNoNode;) {
+        if (field.Length() <= 5 && kept.contains(HBSerialKey<5>(field))) continue;
         HBPosition used;
         HBKey<255> name;
         for (bool uses = used.GetAnchor(formulas, field);

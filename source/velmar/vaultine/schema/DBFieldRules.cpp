@@ -214,7 +214,7 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
   };
   bool const areOthers = hasOtherResults(operations) || hasOtherResults(waiting);
   operations |= waiting;
-  if (areOthers) operations &= ~std::uint32_t{Ops::kKeepsResults};
+  if (areOthers && GetFieldType() != kDataField) operations &= ~std::uint32_t{Ops::kKeepsResults};
   DBError const error = operations & Ops::kUpdateDependencies ? ForgetTriggers(*this) : DBError();
   if (error != 0) return error;
   if (operations &
@@ -222,6 +222,16 @@ DBError DBField::DoCommitProcessing(InteractiveErrorHandler* handler) {
     IncrementDataModCount();
   catalog.PutDeferredOps(*this, catalog.IsForeignTable() ? operations & Ops::kForForeignTables : operations);
   return 0;
+}
+
+// Whether a field enters by a formula from now on, or by another one.
+static bool HasOtherEntry(DBField const& former, DBField const& now) {
+  constexpr std::uint32_t kEntry = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  if (now.GetFieldType() != DBField::kDataField || !now.HasOptions(DBField::kEnterCalculation)) return false;
+  if ((former.GetOptions() ^ now.GetOptions()) & kEntry) return true;
+  DBCalcFormula const* const left = former.GetCalculationCode(DBField::kEntryFormula);
+  DBCalcFormula const* const right = now.GetCalculationCode(DBField::kEntryFormula);
+  return left && right ? !DBFormulaContext::Get().IsSame(*left, *right) : left != right;
 }
 
 std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) const {
@@ -286,7 +296,8 @@ std::uint32_t DBField::CollectDeferredOps(DBField const& old, bool existed) cons
     if (before.options & kGlobal) ops |= Ops::kDeleteGlobalValues;
     if (before.dataType == kDataContainer) ops |= Ops::kReleaseContainers;
   }
-  if (keepsResults && (ops & Ops::kEvaluateDependents)) ops |= Ops::kKeepsResults;
+  if ((keepsResults && (ops & Ops::kEvaluateDependents)) || (existed && HasOtherEntry(old, *this)))
+    ops |= Ops::kKeepsResults;
   constexpr std::uint32_t kValuesChange =
       Ops::kDeleteValues | Ops::kDeleteRepetitions | Ops::kReleaseContainers | Ops::kEvaluateDependents;
   return (ops & kValuesChange) && isIndexed ? ops | Ops::kBuildIndex : ops;
