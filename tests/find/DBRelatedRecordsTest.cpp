@@ -2607,5 +2607,29 @@ TEST_F(DBRelatedRecordsTest, LookupsFollowAnotherWay) {
   EXPECT_EQ(Read(start, row, u"Price"), "3");
 }
 
+// The newest price is still the newest one.
+TEST_F(DBRelatedRecordsTest, RelationshipsKeepTheirOrderWhereverTheyLead) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"7", u"30", u"10"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  SortSales();
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBRelationCatalog& relations = schema.GetRelationCatalog();
+  ASSERT_EQ(relations.Open(), 0);
+  DBRelation relation(relations, KUnknown), copy(relations, KUnknown);
+  bool fromLeft = true;
+  ASSERT_TRUE(relation.SetAtFirst(customers.alias, sales.alias, fromLeft) && fromLeft);
+  ASSERT_EQ(copy.Duplicate(relation), 0);
+  ASSERT_EQ(copy.Commit(), 0);  // its tables may be chosen later
+  for (auto const& [moved, name] : {std::pair(&copy, u"Copied"), std::pair(&relation, u"Moved")}) {
+    ASSERT_EQ(moved->Open(), 0);
+    ASSERT_EQ(moved->SetTables(customers.alias, AddOccurrence(schema, sales, name).alias), 0);
+    ASSERT_EQ(moved->Commit(), 0);
+  }
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Evaluate(customers, ann, u"Copied::Sum"), "30");
+  EXPECT_EQ(Evaluate(customers, ann, u"Moved::Sum"), "30");
+}
+
 }  // namespace
 }  // namespace Velmar

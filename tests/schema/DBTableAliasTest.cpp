@@ -253,6 +253,27 @@ TEST_F(DBTableAliasTest, DuplicateHasTheTableButNotTheRelationships) {
   EXPECT_EQ(schema.Commit(), 0);
 }
 
+// To another occurrence of its table. Others have other fields, and who exchanges both sides does so with their orders.
+TEST_F(DBTableAliasTest, TheOrderOfARelationshipFollowsIt) {
+  DBSchema schema(*user);
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  HBSerialKey<5> const a = AddAlias(schema, table, u"A"), b = AddAlias(schema, table, u"B"),
+                       c = AddAlias(schema, table, u"C"),
+                       other = AddAlias(schema, AddTable(schema, u"Others"), u"O");
+  HBSerialKey<7> key;
+  ASSERT_EQ(Relate(schema, a, b, DBJoinPred(), key), 0);
+  DBRelation relation(schema.GetRelationCatalog(), key);
+  for (auto const& [left, right, sorted] : {std::tuple(a, c, c), {a, other, b}, {b, a, b}}) {
+    ASSERT_EQ(relation.Open(), 0);
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(b, HBSerialKey<5>(1))});
+    relation.SetSortSpec(true, order);
+    ASSERT_EQ(relation.SetTables(left, right), 0);
+    EXPECT_EQ(relation.GetSortSpec(true).GetEntries().front().GetFieldSpec().GetTableKey(), sorted);
+    relation.Abort();
+  }
+}
+
 // Others would find a temporary table of their own there.
 TEST_F(DBTableAliasTest, TemporaryTablesHaveNoOccurrences) {
   HBSerialKey<5> temporary;

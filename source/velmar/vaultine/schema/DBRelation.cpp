@@ -128,10 +128,41 @@ DBError DBRelation::MoveWay(Ends const& from, Ends const& to) const {
   return error;
 }
 
+namespace {
+
+// The fields by which records are sorted are named with their occurrence, those by which they are found aren't.
+void Rename(DBSortSpec& order, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+  auto const rename = [&](DBFieldSpec field) {
+    if (field.GetTableKey() == from && !(field.GetFieldKey() == KUnknown)) field.SetTableKey(to);
+    return field;
+  };
+  for (DBSortSpec::Entry& entry : order.GetEntries()) {
+    entry.SetFieldSpec(rename(entry.GetFieldSpec()));
+    entry.SetSummarySpec(rename(entry.GetSummarySpec()));
+  }
+}
+
+bool ShowOneTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& a, HBSerialKey<5> const& b) {
+  DBTableAlias const one(aliases, a), other(aliases, b);
+  return one.GetBaseTableKey() == other.GetBaseTableKey() &&
+         one.GetBaseTableFileKey() == other.GetBaseTableFileKey();
+}
+
+}  // namespace
+
 DBError DBRelation::SetTables(HBSerialKey<5> const& left, HBSerialKey<5> const& right) {
   if (!IsOpen()) return kErrorNotOpenForChange;
   if (left == right && !(left == KUnknown)) return kErrorRelatedToItself;
-  if (DBError const error = MoveWay(GetEnds(), {left, right}); error != 0) return error;
+  Ends const former = GetEnds();
+  if (DBError const error = MoveWay(former, {left, right}); error != 0) return error;
+  // Another table has other fields, and who exchanges both sides exchanges their orders, too.
+  auto const follow = [&](DBSortSpec& order, HBSerialKey<5> const& from, HBSerialKey<5> const& to) {
+    bool const hasGone = !(from == left) && !(from == right);
+    if (from == KUnknown || (hasGone && ShowOneTable(GetTableAliasCatalog(), from, to)))
+      Rename(order, from, to);
+  };
+  follow(mDefinition.leftToRight, former.second, right);
+  follow(mDefinition.rightToLeft, former.first, left);
   mDefinition.left = left;
   mDefinition.right = right;
   PutDefinition();
@@ -275,6 +306,8 @@ DBError DBRelation::DoDeleteProcessing(InteractiveErrorHandler*) {
 DBError DBRelation::Duplicate(DBCatalogMember const& source) {
   if (DBError const error = CreateCopy(source); error != 0) return error;
   GetDefinition();
+  Rename(mDefinition.leftToRight, mDefinition.right, KUnknown);
+  Rename(mDefinition.rightToLeft, mDefinition.left, KUnknown);
   mDefinition.left = mDefinition.right = KUnknown;
   PutDefinition();
   return 0;
