@@ -1,5 +1,7 @@
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
@@ -455,6 +457,35 @@ TEST_F(ForkedProcessesTest, AForkedProcessKeepsNoPortOfAnEndedHost) {
   RCNetworkStack::SetListeningPort(static_cast<std::uint16_t>(board.port.load()));
   EXPECT_FALSE(RCNetworkStack::PlatformIsPortAlreadyInUse());
   KillProcess(helper);
+}
+
+// Servers fork their workers when they have loaded everything. A guest among these would wait for ever when another one has read what was
+// to wake him.
+TEST_F(ForkedProcessesTest, GuestsReadNothingThatIsMeantForOthers) {
+  std::vector<int> pipes;  // of this process, each with its other end behind it
+  for (int i = STDERR_FILENO + 1; i < 100; ++i) {
+    struct stat one, next;
+    if (::fstat(i, &one) == 0 && ::fstat(i + 1, &next) == 0 && S_ISFIFO(one.st_mode) &&
+        one.st_ino == next.st_ino && ::fcntl(i, F_GETFD) == FD_CLOEXEC)
+      pipes.push_back(i);
+  }
+  for (int const pipe : pipes) ASSERT_EQ(::write(pipe + 1, "", 1), 1);
+  pid_t const host = StartHost();
+  EXPECT_EQ(WaitForProcess(StartWorker(other.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.OpenAsGuest(board, u"127.0.0.2");
+                                         worker.Expect(worker.Add(1) == 0, "can't add");
+                                       })),
+            0);
+  KillProcess(host);
+  for (int const pipe : pipes) {
+    int size = 0;
+    ::ioctl(pipe, FIONREAD, &size);
+    EXPECT_EQ(size, 1);
+    char byte;
+    if (size > 0) static_cast<void>(!::read(pipe, &byte, 1));
+  }
 }
 
 // Whoever tries it hears so.

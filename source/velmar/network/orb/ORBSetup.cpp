@@ -3,7 +3,9 @@
 #include <charconv>
 #include <cstring>
 #include <filesystem>
+#include <new>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <dirent.h>
@@ -18,6 +20,14 @@
 
 #include <omniORB4/BiDirPolicy.h>
 #include <omniORB4/omniObjRef.h>
+#include <omniORB4/sslContext.h>
+
+#include <omniORB4/sslConnection.h>
+#include <omniORB4/sslEndpoint.h>
+#include <omniORB4/tcpConnection.h>
+#include <omniORB4/tcpEndpoint.h>
+#include <omniORB4/unixConnection.h>
+#include <omniORB4/unixEndpoint.h>
 
 #include "IPAddress.h"
 #include "OpenSSL.h"
@@ -104,7 +114,27 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
 }
 
+// What watches the lines of one kind is woken by a pipe of its own. The former one stays open: a daemon that has closed what its parent had
+// may have other files by its numbers.
+template <class Watcher, class Line, class... Rest>
+void MakeAnew(Rest... rest) {
+  auto* const watcher = static_cast<Watcher*>(Line(-1, rest...).registerMonitor());
+  if (watcher->isEmpty()) new (watcher) Watcher;
+}
+
+pid_t sOwnerOfPipes = ::getpid();
+
+// The ORB makes them when the library is loaded, and so all processes that are forked later have the same ones: one would wait for ever when
+// another has read what was to wake it.
+void LeavePipesToParent() {
+  if (std::exchange(sOwnerOfPipes, ::getpid()) == ::getpid()) return;
+  MakeAnew<omni::tcpActiveCollection, omni::tcpActiveConnection>();
+  MakeAnew<omni::unixActiveCollection, omni::unixActiveConnection>("");
+  MakeAnew<omni::sslActiveCollection, omni::sslActiveConnection>(nullptr);
+}
+
 CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
+  LeavePipesToParent();
   std::vector<char*> pointers;
   for (std::string& argument : arguments) pointers.push_back(argument.data());
   int count = static_cast<int>(pointers.size());
