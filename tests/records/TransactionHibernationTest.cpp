@@ -5,11 +5,13 @@
 #include "../files/Accounts.h"
 #include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
+#include "../support/MachineClock.h"
 #include "DBPrivileges.h"
 #include "DBTableAlias.h"
 #include "WhileRecordsChange.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
+#include "vaultine/schema/FileOpenings.h"
 #include "vaultine/values/DBRecordValues.h"
 
 namespace Velmar {
@@ -322,11 +324,16 @@ TEST_F(TransactionHibernationTest, FoundSetsHaveNothingThatOthersHaveMadeInAnOld
     ASSERT_EQ(window.SaveForHibernation(), 0);
     hers.reset();
   }
+  MachineClock::isAhead = -3600;  // it has been set back, too
   ASSERT_NO_FATAL_FAILURE(GoBackTo(copy));
   AddOrder(u"Gus", u"1", u"1");
+  MachineClock::isAhead = 0;
   Window window;
   ASSERT_NO_FATAL_FAILURE(Restore(window));
   EXPECT_EQ(DBResultSet::Create(*hers, orders, HBSerialKey<5>(1))->GetRowCount(), 1);
+  // Who knows only one that had a later clock may have seen the file before it had noted any.
+  DBFile const& shop = *file->GetMainFile();
+  EXPECT_LT(FileOpenings(HBPosition(&shop, KNull)).FindLast(orders, {shop.GetIncarnationID() + 1}), 5u);
 }
 
 // Each gets the number that the next one had.

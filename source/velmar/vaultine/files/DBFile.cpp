@@ -8,10 +8,12 @@
 #include "DBSession.h"
 #include "support/ApplicationInfo.h"
 #include "support/MemoryReserve.h"
+#include "support/Random.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
+#include "vaultine/schema/FileOpenings.h"
 #include "vaultine/schema/RowKey.h"
 #include "vaultine/valuelists/DBValueListCache.h"
 #include "vaultine/values/DBContainerUses.h"
@@ -42,10 +44,20 @@ std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersi
   return versions;
 }
 
+// Later than all openings that the file knows of, also where the machine's clock has been set back. Copies of it have others then, too.
+static std::uint64_t NameOpening(DBFile const& file) {
+  auto const now = static_cast<std::uint64_t>(DateTime::NowAsMicroSecSinceEpoch());
+  FileOpenings::Names const former = FileOpenings::GetNames(HBPosition(&file, KNull));
+  if (former.empty() || *former.rbegin() < now) return now;
+  std::uint32_t chance = 0;
+  Random::Bytes(&chance, sizeof chance);
+  return *former.rbegin() + 1 + chance;
+}
+
 Error DBFile::Open(Permission permission) {
   if (GetPath().IsHosted()) return kErrorNotPossible;  // there is no network
   Error const error = HBFile::Open(permission);
-  mIncarnationId = DateTime::NowAsMicroSecSinceEpoch();
+  mIncarnationId = error == 0 ? NameOpening(*this) : 0;
   if (error == 0) mIdentifier = GetFileIdentifier();
   return error;
 }

@@ -67,9 +67,11 @@ public:
   static Names GetKept(HBPosition const& own) { return ReadNames(own, KIncarnationID); }
   // Up to this number a table's records are those that somebody has seen who knows these openings.
   std::uint64_t FindLast(HBSerialKey<5> const& table, Names const& known) const {
+    // Nobody lacks the first ones before the file has forgotten some, and an earlier one may then be new: the clock has been set back.
+    bool const lacksFirst = known.size() >= kMost;
     std::uint64_t last = kAll;
     for (auto const& [opening, tables] : mAll) {
-      bool const isForgotten = !known.empty() && opening < *known.begin();
+      bool const isForgotten = lacksFirst && opening < *known.begin();
       auto const before = tables.find(table);
       if (before != tables.end() && !isForgotten && !known.contains(opening))
         last = std::min(last, before->second);
