@@ -82,6 +82,51 @@ TEST_F(CertificateTest, EachInstallationMakesItsOwn) {
   EXPECT_EQ(Count(Content(QNCertificateStore::GetDefaultRootPemFile())), 1);
 }
 
+// Its host was started for the first time when his clock had lost its battery, and would turn away everybody for good.
+TEST_F(CertificateTest, AnExpiredOneIsMadeAnew) {
+  UniversalPath const path = store.GetSecurityCertFilePath();
+  std::string const made = Content(path);
+  Certificate const former = First(path);
+  BIO* const memory = BIO_new_mem_buf(made.data(), static_cast<int>(made.size()));
+  EVP_PKEY* const key = PEM_read_bio_PrivateKey(memory, nullptr, nullptr, const_cast<char*>("passphrase"));
+  BIO_free(memory);
+  X509* const certificate = X509_dup(former.GetX509());
+  ASSERT_TRUE(ASN1_TIME_set(X509_getm_notAfter(certificate), 365 * 24 * 3600));
+  ASSERT_GT(X509_sign(certificate, key, EVP_sha256()), 0);
+  BIO* const written = BIO_new(BIO_s_mem());
+  ASSERT_EQ(PEM_write_bio_X509(written, certificate), 1);
+  char* text = nullptr;
+  long const size = BIO_get_mem_data(written, &text);
+  std::string const pem =
+      std::string(text, static_cast<std::size_t>(size)) + made.substr(made.find("-----BEGIN ENC"));
+  BIO_free(written);
+  X509_free(certificate);
+  EVP_PKEY_free(key);
+  ASSERT_EQ(ReplaceWholeFile(path, pem), 0);
+  ASSERT_TRUE(First(path).IsExpired());
+  EXPECT_TRUE(store.RegenerateDefaultPEMFiles());
+  EXPECT_FALSE(First(path).IsExpired());
+}
+
+// Each host on a machine has its name, and so has what one has made anew.
+TEST_F(CertificateTest, SeveralOfOneNameAreTrusted) {
+  Certificate const former = First(store.GetSecurityCertFilePath());
+  QNCertificateStore later(Directory(folder.Get("store/")), {}, u"another one");
+  ASSERT_TRUE(later.ReplaceLockedKey());
+  ASSERT_TRUE(later.RegenerateDefaultPEMFiles());
+  Certificate const made = First(store.GetSecurityCertFilePath());
+  ASSERT_FALSE(made == former);
+  X509_STORE* const roots = X509_STORE_new();
+  ASSERT_EQ(X509_STORE_load_file(roots, store.GetRootCAFilePath().StdioPath().c_str()), 1);
+  for (Certificate const& certificate : {former, made}) {
+    X509_STORE_CTX* const check = X509_STORE_CTX_new();
+    ASSERT_EQ(X509_STORE_CTX_init(check, roots, certificate.GetX509(), nullptr), 1);
+    EXPECT_EQ(X509_verify_cert(check), 1);
+    X509_STORE_CTX_free(check);
+  }
+  X509_STORE_free(roots);
+}
+
 TEST_F(CertificateTest, WhatACertificateTells) {
   Certificate const certificate = First(store.GetSecurityCertFilePath());
   for (char16_t const* same : {u"localhost", u"localhost.", u"ｌｏｃａｌｈｏｓｔ"})

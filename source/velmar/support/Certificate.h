@@ -81,7 +81,7 @@ public:
                      unistringSecure const& passphrase = {});
 
   bool Init();
-  bool RegenerateDefaultPEMFiles();  // writes what is missing
+  bool RegenerateDefaultPEMFiles();  // writes what is missing, or was made by a clock that stood long ago
   // Makes the server's certificate anew when its key needs another passphrase, which may be lost; but never one
   // that comes from elsewhere.
   bool ReplaceLockedKey();

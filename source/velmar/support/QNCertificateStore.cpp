@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdlib>
+#include <ctime>
 #include <mutex>
 
 #include "support/Certificate.h"
@@ -25,8 +26,6 @@ namespace Velmar {
 namespace {
 
 constexpr int kKeyBits = 2048;
-constexpr int kDaysValid = 365 * 20;
-constexpr long kDay = 60L * 60 * 24;
 
 std::mutex sRootFileMutex;
 UniversalPath sDefaultRootPemFile;
@@ -97,14 +96,17 @@ bool MakeServerCertificate(UniversalPath const& path, std::string const& passphr
   bool const made =
       number && BN_to_ASN1_INTEGER(number.get(), X509_get_serialNumber(certificate.get())) &&
       X509_set_version(certificate.get(), X509_VERSION_3) == 1 &&
-      X509_gmtime_adj(X509_getm_notBefore(certificate.get()), -kDay) &&
-      X509_gmtime_adj(X509_getm_notAfter(certificate.get()), kDay * kDaysValid) &&
+      // For good, since the clock may be wrong.
+      ASN1_TIME_set(X509_getm_notBefore(certificate.get()), 0) &&
+      ASN1_TIME_set_string_X509(X509_getm_notAfter(certificate.get()), "99991231235959Z") == 1 &&
       X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8,
                                  reinterpret_cast<unsigned char const*>(host.c_str()), -1, -1, 0) == 1 &&
       X509_set_issuer_name(certificate.get(), name) == 1 &&
       X509_set_pubkey(certificate.get(), key.get()) == 1 &&
       AddExtension(certificate.get(), NID_basic_constraints, "critical,CA:TRUE") &&
       AddExtension(certificate.get(), NID_subject_alt_name, "DNS:" + host + ",DNS:localhost") &&
+      // Else who also trusts a former one of this name may take that for its issuer, and refuse it.
+      AddExtension(certificate.get(), NID_authority_key_identifier, "issuer:always") &&
       X509_sign(certificate.get(), key.get(), EVP_sha256()) > 0;
   if (!made) return false;
   Memory const memory(BIO_new(BIO_s_secmem()));
@@ -120,13 +122,32 @@ bool MakeServerCertificate(UniversalPath const& path, std::string const& passphr
   return written;
 }
 
-// Whether MakeServerCertificate has made it.
-bool IsOurs(Certificate const& certificate) {
+// Whether MakeServerCertificate has made it for this user. The folder may serve several accounts of the machine, and theirs couldn't read a
+// new one.
+bool IsOurs(UniversalPath const& server, std::vector<Certificate> const& shown) {
+  struct ::stat found;
+  if (shown.size() != 1 || !shown[0].IsSelfSigned() || !shown[0].VerifyHostName(u"localhost") ||
+      ::stat(server.StdioPath().c_str(), &found) != 0 || found.st_uid != ::geteuid()) {
+    return false;
+  }
+  constexpr int kFormerDays = 365 * 20 + 1;
+  ASN1_TIME const* const first = X509_get0_notBefore(shown[0].GetX509());
   int days = 0, seconds = 0;
-  return certificate.IsSelfSigned() && certificate.VerifyHostName(u"localhost") &&
-         ASN1_TIME_diff(&days, &seconds, X509_get0_notBefore(certificate.GetX509()),
-                        X509_get0_notAfter(certificate.GetX509())) == 1 &&
-         days == kDaysValid + 1;
+  return ASN1_TIME_cmp_time_t(first, 0) == 0 ||
+         (ASN1_TIME_diff(&days, &seconds, first, X509_get0_notAfter(shown[0].GetX509())) == 1 &&
+          days == kFormerDays);
+}
+
+// By a clock that had lost its battery. Others only seem to have expired when the clock is ahead today: a new one would be a stranger to the
+// guests who trust them.
+bool WasMadeLongAgo(UniversalPath const& server) {
+  constexpr std::time_t kYear2020 = 1577836800;
+  std::string pem;
+  if (ReadWholeFile(server, pem) != 0) return false;
+  std::vector<Certificate> const shown = ReadCertificates(pem);
+  SecureClear(pem);
+  return IsOurs(server, shown) && shown[0].IsExpired() &&
+         ASN1_TIME_cmp_time_t(X509_get0_notBefore(shown[0].GetX509()), kYear2020) < 0;
 }
 
 }  // namespace
@@ -162,7 +183,7 @@ bool QNCertificateStore::RegenerateDefaultPEMFiles() {
     if (!written) return false;
   }
   UniversalPath const server = GetSecurityCertFilePath();
-  if (!server.Exists()) {
+  if (!server.Exists() || WasMadeLongAgo(server)) {
     std::string passphrase = mPassphrase.Get().ToUTF8();
     bool const made = MakeServerCertificate(server, passphrase);
     SecureClear(passphrase);
@@ -190,10 +211,7 @@ bool QNCertificateStore::ReplaceLockedKey() {
   ERR_clear_error();
   SecureClear(pem);
   SecureClear(passphrase);
-  struct ::stat found;
-  bool const isOfUser = ::stat(server.StdioPath().c_str(), &found) == 0 && found.st_uid == ::geteuid();
-  // The folder may serve several accounts of the machine, and theirs couldn't read a new one.
-  if (key || shown.size() != 1 || !IsOurs(shown[0]) || !isOfUser) return true;
+  if (key || !IsOurs(server, shown)) return true;
   // Without a passphrase: whoever has the former one would lock it again, and lock out others in his turn.
   return MakeServerCertificate(server, {});
 }
