@@ -650,6 +650,37 @@ TEST_F(DBFileReferenceTest, NewRecordsKeepTheirNumbersWhateverTheLanguage) {
   EXPECT_EQ(Get(DBRecordCursor(*file, occurrence, HBSerialKey<9>(3)), u"Number"), "3");
 }
 
+// Else each value that somebody types there would make another one.
+TEST_F(DBFileReferenceTest, NewRecordsAreFoundByTheirTextsWhateverTheLanguage) {
+  InstallFinds();
+  Authorize();
+  file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
+  HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  DBTransaction changes;
+  for (auto const& [occurs, type, name, typed] :
+       {std::tuple(u"Same price", DBJoinPred::kJoinEqual, u"Price", u"2,5"),
+        {u"Up to a price", DBJoinPred::kJoinGreaterOrEqual, u"Price", u"2,5"},
+        {u"Same day", DBJoinPred::kJoinEqual, u"Day", u"7.5.2024"}}) {
+    HBSerialKey<5> const there = Occur(*file, occurs, customers, reference);
+    Relate(here, there, {{name, u"Name"}}, type, true);
+    DBRecordCursor order(*file, here);
+    auto const put = [&](char16_t const* field, char16_t const* text) {
+      DBFieldSpec const spec(there, KeyOf(there, field));
+      DBData value;
+      EXPECT_EQ(value.SetAsText(unistring(text), file->GetLocale()), 0);
+      return order.PutData(changes, value, spec, DBField(*file, spec));
+    };
+    auto const count = [&] { return people->GetTableProxy(customers).GetRowCount(); };
+    std::uint64_t const before = count();
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, name, typed), 0);
+    EXPECT_EQ(put(u"Town", u"Ulm"), 0);
+    EXPECT_EQ(put(u"Town", u"Bonn"), 0);
+    EXPECT_EQ(count(), before + 1) << unistring(occurs).ToUTF8();
+    changes.Abort();
+  }
+}
+
 // Both files know of the relationship that one of them has.
 TEST_F(DBFileReferenceTest, RecordsGoWithThoseOfOtherFiles) {
   InstallFinds();

@@ -41,6 +41,12 @@ public:
       : mField(record.GetTableProxy().GetFieldCatalog(), field), mSpec(record.GetTableAliasKey(), field) {}
 
   DBError Read(DBRecordCursor const& record) { return record.GetData(mValue, mSpec, mField); }
+  // As the other one is looked up by it: a text has the number or date as this value's file writes it, whatever its own would write.
+  DBError ReadFor(MatchValue const& other, DBRecordCursor const& record) {
+    DBError const error = Read(record);
+    if (error == 0 && other.mField.GetDataType() == kDataText) mValue.ConvertData(kDataText);
+    return error;
+  }
   DBError Write(DBRecordCursor& record, DBTransaction& transaction, DBData const& value) const {
     DBTempDataPtr copy;
     *copy = value;
@@ -473,7 +479,7 @@ private:
         continue;
       }
       MatchValue other(partner, predicate.GetRelatedField(!fromLeft));
-      if (other.Read(partner) != 0 || other.IsEmpty()) return other.Refuse(partner);
+      if (other.ReadFor(own, partner) != 0 || other.IsEmpty()) return other.Refuse(partner);
       DBJoinPred::Type const type =
           fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
       if (IsWithinRange(own, other, type)) continue;
