@@ -1,6 +1,7 @@
 #include "DBFileReference.h"
 
 #include <functional>
+#include <optional>
 #include <stdexcept>
 #include <thread>
 
@@ -657,17 +658,17 @@ TEST_F(DBFileReferenceTest, NewRecordsAreFoundByTheirTextsWhateverTheLanguage) {
   file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
   HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
   DBTransaction changes;
-  for (auto const& [occurs, type, name, typed] :
-       {std::tuple(u"Same price", DBJoinPred::kJoinEqual, u"Price", u"2,5"),
-        {u"Up to a price", DBJoinPred::kJoinGreaterOrEqual, u"Price", u"2,5"},
-        {u"Same day", DBJoinPred::kJoinEqual, u"Day", u"7.5.2024"}}) {
+  for (auto const& [occurs, type, name, typed, exact] :
+       {std::tuple(u"Same price", DBJoinPred::kJoinEqual, u"Price", u"2,5", u"2.5"),
+        {u"Up to a price", DBJoinPred::kJoinGreaterOrEqual, u"Price", u"2,5", u"2.5"},
+        {u"Same day", DBJoinPred::kJoinEqual, u"Day", u"07.05.2024", u"2024-05-07"}}) {
     HBSerialKey<5> const there = Occur(*file, occurs, customers, reference);
     Relate(here, there, {{name, u"Name"}}, type, true);
     DBRecordCursor order(*file, here);
-    auto const put = [&](char16_t const* field, char16_t const* text) {
+    auto const put = [&](char16_t const* field, char16_t const* text, std::optional<Locale> locale = {}) {
       DBFieldSpec const spec(there, KeyOf(there, field));
       DBData value;
-      EXPECT_EQ(value.SetAsText(unistring(text), file->GetLocale()), 0);
+      EXPECT_EQ(value.SetAsText(unistring(text), locale.value_or(file->GetLocale())), 0);
       return order.PutData(changes, value, spec, DBField(*file, spec));
     };
     auto const count = [&] { return people->GetTableProxy(customers).GetRowCount(); };
@@ -678,6 +679,22 @@ TEST_F(DBFileReferenceTest, NewRecordsAreFoundByTheirTextsWhateverTheLanguage) {
     EXPECT_EQ(put(u"Town", u"Bonn"), 0);
     EXPECT_EQ(count(), before + 1) << unistring(occurs).ToUTF8();
     changes.Abort();
+
+    // Nor does the number or the day change on its way here, in whatever locale it was written.
+    for (auto const& [text, locale] :
+         {std::pair(typed, file->GetLocale()), {exact, Locale(Locale::kExact)}}) {
+      ASSERT_EQ(order.Create(changes), 0);
+      EXPECT_EQ(put(u"Name", text, locale), 0);
+      EXPECT_EQ(put(u"Town", u"Ulm"), 0);
+      EXPECT_EQ(count(), before + 1) << unistring(occurs).ToUTF8();
+      EXPECT_EQ(Get(order, name), unistring(typed).ToUTF8());
+      std::unique_ptr<DBCursor> made, back;
+      ASSERT_EQ(order.GetRelated(there, made), 0);
+      ASSERT_TRUE(made->GetNext());
+      ASSERT_EQ(made->GetRelated(here, back), 0);
+      EXPECT_TRUE(back->GetRowSet()->HasRow(order.GetRowKey())) << unistring(occurs).ToUTF8();
+      changes.Abort();
+    }
   }
 }
 

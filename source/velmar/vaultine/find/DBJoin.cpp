@@ -56,6 +56,7 @@ public:
   void Clear() noexcept { mKeys.Clear(); }
   void Add(DBData const& value, Given& given) {
     mKeys.Add(value);
+    AddTranslated(value);
     if (mWanted.GetDataType() == kDataText) AddLongTexts(value, given.longTexts);
   }
   void AppendTo(Keys& keys) const {
@@ -66,6 +67,24 @@ public:
   }
 
 private:
+  // People write a number or date into a text as their own file does, and formulas of the other file as that one does.
+  void AddTranslated(DBData const& value) {
+    Locale const own = mWanted.GetFileUser().GetLocale();
+    if (mWanted.GetDataType() != kDataText || value.GetNativeType() == kDataText ||
+        value.GetLocale().Equivalent(own))
+      return;
+    Text text(value.GetAsText());
+    std::string const signs = GetSigns(text);
+    DBData::TranslateToLocale(text, value.GetLocale(), own, value.GetNativeType());
+    if (GetSigns(text) == signs) return;  // 5/7 would be 7/5, too
+    DBTempDataPtr other;
+    if (other->SetAsText(text, own) == 0) mKeys.Add(*other);
+  }
+  static std::string GetSigns(Text const& text) {
+    std::string signs = text.AsUnistring().ToUTF8();
+    std::erase_if(signs, [](char sign) { return sign >= '0' && sign <= '9'; });
+    return signs;
+  }
   void AddLongTexts(DBData const& value, std::vector<unistring>& longTexts) {
     constexpr std::size_t kSurelyWhole = 20;
     std::u16string_view const text = value.GetAsText().View();

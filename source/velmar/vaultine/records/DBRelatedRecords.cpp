@@ -41,12 +41,8 @@ public:
       : mField(record.GetTableProxy().GetFieldCatalog(), field), mSpec(record.GetTableAliasKey(), field) {}
 
   DBError Read(DBRecordCursor const& record) { return record.GetData(mValue, mSpec, mField); }
-  // As the other one is looked up by it: a text has the number or date as this value's file writes it, whatever its own would write.
-  DBError ReadFor(MatchValue const& other, DBRecordCursor const& record) {
-    DBError const error = Read(record);
-    if (error == 0 && other.mField.GetDataType() == kDataText) mValue.ConvertData(kDataText);
-    return error;
-  }
+  // A number or date in a text means what it did for whom who has written it, whatever the language of the text's file.
+  void ReadAs(Locale const& locale) { mValue.SetLocale(locale); }
   DBError Write(DBRecordCursor& record, DBTransaction& transaction, DBData const& value) const {
     DBTempDataPtr copy;
     *copy = value;
@@ -54,6 +50,7 @@ public:
   }
   DBData const& GetValue() const noexcept { return mValue; }
   DBField const& GetField() const noexcept { return mField; }
+  DBFieldSpec const& GetSpec() const noexcept { return mSpec; }
   bool IsEmpty() const { return mValue.IsEmpty(); }
   DBError Refuse(DBRecordCursor const& record) const {
     return DBFieldError(kErrorBadMatchValue, record.GetAliasFileUser(), mSpec);
@@ -339,7 +336,9 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
 // the way begins. That one's own values win; where it has none, it gets those of the new record.
 class DBRecordCursor::Linker {
 public:
-  Linker(DBTransaction& transaction, DBRecordCursor& origin) : mTransaction(transaction), mOrigin(origin) {}
+  // The first value of the new record, and the locale in which it was typed.
+  Linker(DBTransaction& transaction, DBRecordCursor& origin, DBFieldSpec const& typed, Locale const& locale)
+      : mTransaction(transaction), mOrigin(origin), mTyped(typed), mLocale(locale) {}
 
   DBError Link(DBRecordCursor& made) {
     DBFileUser& fileUser = mOrigin.GetAliasFileUser();
@@ -415,6 +414,13 @@ private:
     return 0;
   }
 
+  // As a number or date of the other one, which the text's own file would read otherwise.
+  bool IsForeignText(MatchValue const& own, MatchValue const& other) const {
+    return own.GetSpec() == mTyped && own.GetField().GetDataType() == kDataText &&
+           other.GetField().GetDataType() != kDataText &&
+           !mLocale.Equivalent(own.GetField().GetFileUser().GetLocale());
+  }
+
   DBError EnsurePartner(DBRecordCursor& partner, DBRecordCursor& made, DBRelation const& relation,
                         bool fromLeft, bool mayCreate, bool hasNone, bool& created) {
     bool hasWritten = false;
@@ -445,6 +451,7 @@ private:
         mWritten.push_back({partner, predicate.GetRelatedField(!fromLeft), isOfRecord,
                             isOfRecord && !mTransaction.IsHeld(partner)});
       }
+      if (IsForeignText(own, other)) own.ReadAs(mLocale);
       if (DBError const error = other.Write(partner, mTransaction, own.GetValue()); error != 0) return error;
       hasWritten = true;
     }
@@ -473,16 +480,17 @@ private:
       if (predicate.GetType() == DBJoinPred::kJoinCartesian) continue;
       MatchValue own(made, predicate.GetRelatedField(fromLeft));
       if (DBError const error = own.Read(made); error != 0) return error;
-      if (!own.IsEmpty() && !mIsMatched) continue;
+      MatchValue other(partner, predicate.GetRelatedField(!fromLeft));
+      bool const isWrittenAnew = !mIsMatched && IsForeignText(own, other);
+      if (!own.IsEmpty() && !mIsMatched && !isWrittenAnew) continue;
       if (!TakesEqual(predicate)) {
         if (own.IsEmpty()) return own.Refuse(made);
         continue;
       }
-      MatchValue other(partner, predicate.GetRelatedField(!fromLeft));
-      if (other.ReadFor(own, partner) != 0 || other.IsEmpty()) return other.Refuse(partner);
+      if (other.Read(partner) != 0 || other.IsEmpty()) return other.Refuse(partner);
       DBJoinPred::Type const type =
           fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType();
-      if (IsWithinRange(own, other, type)) continue;
+      if (!isWrittenAnew && IsWithinRange(own, other, type)) continue;
       DBError const error = own.Write(made, mTransaction, other.GetValue());
       if (error != 0) return error.GetCode() >= 500 && error.GetCode() <= 511 ? other.Refuse(partner) : error;
     }
@@ -491,6 +499,8 @@ private:
 
   DBTransaction& mTransaction;
   DBRecordCursor& mOrigin;
+  DBFieldSpec const mTyped;
+  Locale const mLocale;
   bool mIsMatched = false;
   std::vector<Written> mWritten;
 };
@@ -506,6 +516,8 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
   if (error != 0) return error;
   HBSerialKey<9> const made = mRow.GetKey();
   DBRecordCursor parent(static_cast<DBRecordCursor const&>(set->GetParent()));
+  bool const isText = value.GetNativeType() == kDataText;
+  Locale const locale = isText ? value.GetLocale() : GetRecordFileUser().GetLocale();
   error = PutData(transaction, value, spec, field, handler, validate);
   auto const goBack = [&] {  // whoever hears of a value may have taken the cursor elsewhere
     SetRelatedSet(set);
@@ -514,7 +526,8 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
   goBack();
   if (error == 0) {
     DBRecordCursor own(*this);
-    Linker linker(transaction, parent);
+    DBFieldSpec const typed(GetTableAliasKey(), spec.GetFieldKey(), spec.GetRepetition());
+    Linker linker(transaction, parent, typed, locale);
     error = linker.Link(own);
     if (error != 0) linker.TakeBack();
     goBack();
