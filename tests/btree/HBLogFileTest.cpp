@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <thread>
 
 #include "HBEncryptionInfo.h"
@@ -237,45 +239,92 @@ TEST(HBLogFileTest, EndsWithTheLastWholeFlushWhenTooMuchWaits) {
   EXPECT_EQ(name, u"new 10999");
 }
 
+// Does something once, while a flush writes the pages of a file.
+struct AmidFlush : FileWatcher {
+  AmidFlush(TreeFile const& file, std::function<void()> action)
+      : name(file.GetPath().StdioPath()), act(std::move(action)) {
+    sWatcher = this;
+  }
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+    std::error_code error;
+    bool const isPage =
+        operation == kWrite && offset >= 4096 &&
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error) == name;
+    if (isPage && !hasBegun.exchange(true)) act();
+    return 0;
+  }
+  void After(Operation, int) override {}
+  std::filesystem::path const name;
+  std::function<void()> const act;
+  std::atomic<bool> hasBegun{false};
+};
+
 // Somebody begins the next log while pages are written.
 TEST(HBLogFileTest, EndsWithAWholeFlushWhenTheNextOneBegins) {
   TreeFile file;
   FillAndCopy(file);
   UniversalPath const path = ChangeWithLog(file);
   EXPECT_EQ(file->Flush(), 0);
-  struct Watch : FileWatcher {
-    explicit Watch(TreeFile& file) : file(file), name(file.GetPath().StdioPath()) {}
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
-      std::error_code error;
-      bool const isPage =
-          operation == kWrite && offset >= 4096 &&
-          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), error) == name;
-      if (!isPage || hasBegun.exchange(true)) return 0;
-      next = std::thread([this] {
-        EXPECT_EQ(file->SetLogFile(file.GetPath("next.log")), 0);
-        isDone = true;
-      });
-      for (int i = 0; i < 100 && !isDone; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      return 0;
-    }
-    void After(Operation, int) override {}
-    TreeFile& file;
-    std::filesystem::path const name;
-    std::atomic<bool> hasBegun{false}, isDone{false};
-    std::thread next;
-  } disk(file);
-  FileWatcher::sWatcher = &disk;
+  std::atomic<bool> isDone{false};
+  std::thread next;
+  AmidFlush disk(file, [&] {
+    next = std::thread([&] {
+      EXPECT_EQ(file->SetLogFile(file.GetPath("next.log")), 0);
+      isDone = true;
+    });
+    for (int i = 0; i < 100 && !isDone; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
   PutNames(*file, 2000, 9000, "now ");  // in pages that have their room already
   EXPECT_EQ(file->Flush(), 0);
   WatchedCall::EndWatch();
-  ASSERT_TRUE(disk.next.joinable());
-  disk.next.join();
+  ASSERT_TRUE(next.joinable());
+  next.join();
   HBLogFile log(path);
   ASSERT_EQ(log.Open(File::kPermissionRead), 0);
   std::unique_ptr<HBLogRecord> last;
   while (std::unique_ptr<HBLogRecord> record = log.GetNextLogRecord()) last = std::move(record);
   ASSERT_TRUE(last);
   EXPECT_EQ(last->GetType(), HBLogRecord::kNewEOF);
+}
+
+// After a kill the next log begins with what the file has by then, and only a higher number shows that this one lacks some of it.
+TEST(HBLogFileTest, EndsWithTheChangesOfItsPages) {
+  TreeFile file;
+  FillAndCopy(file);
+  UniversalPath const path = ChangeWithLog(file);
+  UniversalPath const next = file.GetPath("next.log");
+  EXPECT_EQ(file->Flush(), 0);
+  AmidFlush disk(file, [&] {
+    std::thread([&] {
+      PutNames(*file, 1, 1, "late ");
+      unistring const picture = file.GetPath("Photo.jpg").GetCommandLineFormat();
+      EXPECT_TRUE(file->AddRedoLogForRemoteStorageChange(picture, {}, {}, true));
+    }).join();
+  });
+  PutNames(*file, 2000, 9000, "now ");  // in pages that have their room already
+  EXPECT_EQ(file->Flush(), 0);
+  WatchedCall::EndWatch();
+  EXPECT_TRUE(disk.hasBegun);
+  ASSERT_EQ(file->SetLogFile(next), 0);
+  ASSERT_EQ(file->Close(), 0);
+
+  std::uint64_t start = 0;
+  for (UniversalPath const& each : {path, next}) {
+    HBLogFile log(each);
+    ASSERT_EQ(log.Open(File::kPermissionRead), 0);
+    if (start != 0) {
+      EXPECT_EQ(log.GetStartMSN(), start);
+    }
+    std::uint64_t newest = 0;
+    while (std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord()) {
+      if (record->GetType() == HBLogRecord::kPageImage) newest = std::max(newest, record->GetLSN());
+      if (record->GetType() == HBLogRecord::kNewEOF) {
+        EXPECT_EQ(record->GetLSN(), newest);
+      }
+    }
+    EXPECT_EQ(log.GetMSN(), newest);
+    start = log.GetMSN();
+  }
 }
 
 // By that whoever applies several sees that none is missing, also when something was just being changed, or the file was closed in between.

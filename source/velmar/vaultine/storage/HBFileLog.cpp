@@ -42,7 +42,9 @@ Error HBFile::WritePages(unsigned char const* blocks, std::uint32_t firstPage, s
 void HBFile::LogPagedEOF(std::uint32_t pages) {
   MutexHolder lock(mRedoLogMutex);
   if (!mRedoLog) return;
-  mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HBLogRecord::kNewEOF, pages, GetSCN()));
+  // What others have changed since the flush took its pages isn't here yet. After a kill it never comes, and the next log must begin
+  // higher.
+  mRedoLog->AddNewRecord(std::make_unique<HBLogRecord>(HBLogRecord::kNewEOF, pages, GetFlushSCNMin()));
   // A log that can't be written ends with an earlier flush.
   static_cast<void>(mRedoLog->KeepRecords());
 }

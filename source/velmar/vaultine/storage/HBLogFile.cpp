@@ -14,7 +14,7 @@ namespace Velmar {
 // A redo log is a header of 176 bytes and then records without gaps. Numbers are big-endian, texts UTF-8.
 //
 //   header    0 database's name, 128 bytes       152 time of creation, u64 microseconds since 1970
-//           128 highest LSN, u64                 160 time of the last close, u64
+//           128 highest LSN of pages, u64        160 time of the last close, u64
 //           136 LSN at creation, u64             168 version, u16: 1
 //           144 number of records, u32           170 zeros
 //           148 flags, u32: 1 = closed with the database
@@ -175,7 +175,9 @@ bool HBLogFile::AddNewRecord(std::unique_ptr<HBLogRecord> record, bool keepsFile
   if (!IsOpen()) return false;
   if (record->mType == HBLogRecord::kContainerStored && keepsFile && !CopyRemoteContainerFile(*record))
     return false;
-  mHeader.endMSN = std::max(mHeader.endMSN, record->mLSN);
+  // A container file may come before pages that were changed earlier, and a kill keeps those from coming at all.
+  if (record->mType == HBLogRecord::kPageImage || record->mType == HBLogRecord::kNewEOF)
+    mHeader.endMSN = std::max(mHeader.endMSN, record->mLSN);
   ++mHeader.recordCount;
   unsigned char head[HBLogRecord::kHeadSize];
   PutBig64(head, record->mLSN);
