@@ -469,6 +469,7 @@ TEST_F(ForkedProcessesTest, GuestsReadNothingThatIsMeantForOthers) {
         one.st_ino == next.st_ino && ::fcntl(i, F_GETFD) == FD_CLOEXEC)
       pipes.push_back(i);
   }
+  ASSERT_FALSE(pipes.empty());
   for (int const pipe : pipes) ASSERT_EQ(::write(pipe + 1, "", 1), 1);
   pid_t const host = StartHost();
   EXPECT_EQ(WaitForProcess(StartWorker(other.GetPath(),

@@ -88,22 +88,31 @@ TEST_F(DBPlugInTest, SurvivesFaults) {
   EXPECT_EQ(DBPlugIn::FindPlugIn(QuadChar("Faul"))->SetStatus(DBPlugIn::kDisabled), 0);
 }
 
-// Whoever needs memory would wait for ever for what the fault has left locked.
-TEST(DBPlugInCrashTest, FaultsAmidTheAllocatorEndTheProcess) {
+class FaultyShop : public Shop {
+public:
+  void TestBody() override {}
+  bool GoesOnAfter(char16_t const* formula) {
+    InstallPlugIns();
+    SetUp();
+    std::string const path = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Faulty.qnx64");
+    DBPlugIn* const plugIn =
+        DBPlugIn::AddPlugIn(UniversalPath(unistring::FromUTF8(path)), DBPlugIn::kSkipSignature);
+    if (!plugIn || plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature) != 0) return false;
+    DBData value;
+    return DBExpressionEnv(file.get()).Evaluate(Text(formula), value) == kErrorPlugInFailed;
+  }
+};
+
+// Whoever needs memory would wait for ever for what the fault has left locked in the allocator, and the engine would write to where a cursor
+// was on the stack.
+TEST(DBPlugInCrashTest, FaultsThatOthersWouldSufferFromEndTheProcess) {
   struct {
     char16_t const* formula;
     bool goesOn;
-  } const cases[] = {{u"Fail(4)", true}, {u"Fail(7)", false}, {u"Fail(8)", false}};
-  std::string const path = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Faulty.qnx64");
+  } const cases[] = {{u"Fail(4)", true},  {u"Fail(7)", false},  {u"Fail(8)", false},
+                     {u"Fail(9)", false}, {u"Fail(10)", false}, {u"Fail(11)", true}};
   for (auto const& [formula, goesOn] : cases) {
-    pid_t const process = StartProcess([&, text = formula] {
-      InstallPlugIns();
-      DBPlugIn* const plugIn =
-          DBPlugIn::AddPlugIn(UniversalPath(unistring::FromUTF8(path)), DBPlugIn::kSkipSignature);
-      if (!plugIn || plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature) != 0) return 2;
-      DBData value;
-      return DBExpressionEnv().Evaluate(Text(text), value) == kErrorPlugInFailed ? 0 : 3;
-    });
+    pid_t const process = StartProcess([text = formula] { return FaultyShop().GoesOnAfter(text) ? 0 : 1; });
     EXPECT_EQ(WaitForProcess(process) == 0, goesOn) << unistring(formula).ToUTF8();
   }
 }

@@ -98,7 +98,8 @@ public:
 
   // For plug-ins, while they are enabled. Errors: 1210 it is there already, 14 impossible bounds, 1208 there
   // is none, 4 it can't be called now, 4101 it crashed. Where it crashes amid the allocation of memory the process ends: everybody would wait
-  // for what it has left locked there.
+  // for what it has left locked there. So it does where it crashes while it has a cursor, transaction, session or definition of its own
+  // on the stack: the engine would go on writing there.
   static void SetCallbacks(StartScript startScript, CurrentEnvironment currentEnvironment);
   static int SafePlugInCall(Function function, std::int16_t id, DBExpressionEnv const& env,
                             DBDataVect const& arguments, DBData& result);

@@ -4,7 +4,11 @@
 #include <stdexcept>
 
 #include "DBExpressionEnv.h"
+#include "DBFileUser.h"
 #include "DBPlugIn.h"
+#include "DBRecordCursor.h"
+#include "DBTable.h"
+#include "DBTransaction.h"
 
 using namespace Velmar;
 
@@ -17,7 +21,15 @@ static int Overflow(char volatile* outer) {
   return outer[0] != gZero ? 0 : Overflow(room) + room[0];
 }
 
-__attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionEnv const&,
+__attribute__((no_sanitize("undefined"))) static void Crash() {
+  *reinterpret_cast<int volatile*>(std::uintptr_t{8}) = 1;
+}
+static DBRecordCursor MakeCursor(DBExpressionEnv const& env) {
+  auto& file = const_cast<DBFileUser&>(*env.GetFileUser());
+  return DBRecordCursor(file, HBSerialKey<5>(file.GetTableCatalog().GetKeyByName(u"Orders")));
+}
+
+__attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionEnv const& env,
                                                             DBDataVect const& arguments, DBData& result) {
   switch (arguments.AtAsNumber(0).AsLong()) {
     case 1:
@@ -25,7 +37,7 @@ __attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionE
     case 2:
       return static_cast<short>(1000 / gZero);
     case 3:
-      *reinterpret_cast<int volatile*>(std::uintptr_t{8}) = 1;
+      Crash();
       break;
     case 4:
       std::abort();
@@ -40,6 +52,21 @@ __attribute__((no_sanitize("undefined"))) static short Fail(short, DBExpressionE
       void* const block = std::malloc(100'000);
       gFree(block);
       gFree(block);
+      break;
+    }
+    case 9: {
+      DBRecordCursor const own = MakeCursor(env);
+      Crash();
+      break;
+    }
+    case 10: {
+      DBTransaction const own;
+      Crash();
+      break;
+    }
+    case 11: {
+      static auto const lasting = std::make_unique<DBRecordCursor>(MakeCursor(env));
+      Crash();
     }
   }
   result.SetAsNumber(FixPt(7));

@@ -6,6 +6,7 @@
 #include "DBMemberOrdering.h"
 #include "DBResource.h"
 #include "support/MemoryReserve.h"
+#include "support/StackObjects.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/PassingEdit.h"
@@ -44,6 +45,7 @@ DBCatalog::DBCatalog(DBFileUser& fileUser, HBAbstractKey const& key, HBAbstractK
                      std::uint32_t options)
     : DBCatalogCommon(key), RefCountedObj(true), mFileUser(fileUser), mPath(path), mOptions(options) {
   fileUser.AddCatalog(*this);
+  StackObjects::Note(this);
 }
 
 DBError DBCatalog::MayStore(DBCatalogMember const*, bool) {
@@ -51,6 +53,7 @@ DBError DBCatalog::MayStore(DBCatalogMember const*, bool) {
 }
 
 DBCatalog::~DBCatalog() {
+  StackObjects::Forget(this);
   mFileUser.RemoveCatalog(*this);
   std::lock_guard const lock(mMembersMutex);
   for (DBCatalogMember* const member : mMembers) {

@@ -7,6 +7,7 @@
 #include "DBFileUser.h"
 #include "DBResource.h"
 #include "support/MemoryReserve.h"
+#include "support/StackObjects.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/DBObjectTags.h"
@@ -25,10 +26,12 @@ DBCatalogMember::DBCatalogMember(DBCatalog& catalog, HBAbstractKey const& key)
     : DBCatalogCommon(key), mCatalog(&catalog) {
   std::lock_guard const lock(catalog.mMembersMutex);
   catalog.mMembers.insert(this);
+  StackObjects::Note(this);
 }
 
 // A catalog may go first; it then forgets its members.
 DBCatalogMember::~DBCatalogMember() {
+  StackObjects::Forget(this);
   if (!mCatalog) return;
   std::lock_guard const lock(mCatalog->mMembersMutex);
   mCatalog->mMembers.erase(this);

@@ -12,6 +12,8 @@
 #include <mutex>
 #include <utility>
 
+#include "support/StackObjects.h"
+
 namespace Velmar {
 
 namespace {
@@ -57,7 +59,7 @@ bool IsWithinAllocator() {
 
 // Faults elsewhere in the process are treated as they were before.
 void OnFault(int signal, siginfo_t* info, void*) {
-  if (sWayOut && !IsWithinAllocator()) siglongjmp(*sWayOut, 1);
+  if (sWayOut && !StackObjects::IsAnyInCall() && !IsWithinAllocator()) siglongjmp(*sWayOut, 1);
   for (std::size_t i = 0; i < std::size(kSignals); ++i) {
     if (kSignals[i] == signal) sigaction(signal, &sFormer[i], nullptr);
   }
@@ -111,6 +113,7 @@ bool RunGuarded(std::function<void()> const& code) {
   static std::once_flag installed;
   std::call_once(installed, Install);
   thread_local SignalStack stack;
+  StackObjects::Call call;
   sigjmp_buf wayOut;
   sigjmp_buf* const former = sWayOut;
   bool isGood = false;

@@ -8,6 +8,7 @@
 #include "DBRowSet.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
+#include "support/StackObjects.h"
 
 namespace Velmar {
 
@@ -85,7 +86,10 @@ bool DBCursor::SetTableAlias(DBFileUser& fileUser, HBSerialKey<5> const& table) 
 void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   if (set == mRowSet) return;
   EndIteration();
-  if (mRowSet) mRowSet->RemoveCursor(*this);
+  if (mRowSet) {
+    mRowSet->RemoveCursor(*this);
+    StackObjects::Forget(this);
+  }
   mRowSet = set;
   mFlags = 0;
   mRow.Reset();
@@ -95,6 +99,7 @@ void DBCursor::SetRowSet(std::shared_ptr<DBRowSet> const& set) {
   mAliasFileUser = &mRowSet->GetFileUser();
   mTable = mRowSet->GetTableKey();
   mRowSet->AddCursor(*this);
+  StackObjects::Note(this);
 }
 
 void DBCursor::GoOnBehind(HBSerialKey<9> const& row) {

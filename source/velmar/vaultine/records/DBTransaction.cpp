@@ -11,6 +11,7 @@
 #include "DBTableAlias.h"
 #include "support/Application.h"
 #include "support/MemoryReserve.h"
+#include "support/StackObjects.h"
 #include "vaultine/files/DBRowLocks.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/DBLockError.h"
@@ -28,7 +29,9 @@ DBTransaction::DBTransaction(bool deferLocalNotifications)
     : mId(DBLockMgr::NextTransactionId()),
       mLockId(mId),
       mMemory(std::make_unique<Memory>()),
-      mDefersNotices(deferLocalNotifications) {}
+      mDefersNotices(deferLocalNotifications) {
+  StackObjects::Note(this);
+}
 DBTransaction::DBTransaction(bool deferLocalNotifications, std::uint32_t lockId)
     : DBTransaction(deferLocalNotifications) {
   mLockId = lockId;
@@ -36,6 +39,7 @@ DBTransaction::DBTransaction(bool deferLocalNotifications, std::uint32_t lockId)
 DBTransaction::~DBTransaction() {
   Abort();
   DeferLocalNotifications(false);
+  StackObjects::Forget(this);
 }
 
 // --- Notices to the application ----------------------------------------------------------------------------

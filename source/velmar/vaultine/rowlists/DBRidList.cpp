@@ -7,6 +7,7 @@
 #include "DBTaskKind.h"
 #include "HBFile.h"
 #include "support/LockOrder.h"
+#include "support/StackObjects.h"
 #include "support/Task.h"
 #include "vaultine/rowlists/DBRidListView.h"
 #include "vaultine/rowlists/RowChunks.h"
@@ -507,12 +508,14 @@ void DBRidListIter::Associate(DBAbstractRidList& given) {
   DBAbstractRidList::Lock const lock(list);
   mList = &list;
   list.mIterators.push_back(this);
+  StackObjects::Note(this);
 }
 
 void DBRidListIter::Disassociate() {
   if (mList) {
     DBAbstractRidList::Lock const lock(*mList);
     std::erase(mList->mIterators, this);
+    StackObjects::Forget(this);
   }
   mList = nullptr;
   GetBegin();

@@ -9,6 +9,7 @@
 #include "DBTableProxy.h"
 #include "support/Application.h"
 #include "support/MemoryReserve.h"
+#include "support/StackObjects.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/catalog/MemberChange.h"
@@ -32,9 +33,13 @@ DBSchema::DBSchema(DBFileUser& fileUser)
   mTables->SetSchemaPtr(this);
   mAliases->SetSchemaPtr(this);
   mRelations->SetSchemaPtr(this);
+  StackObjects::Note(this);
 }
 
-DBSchema::~DBSchema() { Abort(); }
+DBSchema::~DBSchema() {
+  Abort();
+  StackObjects::Forget(this);
+}
 
 DBError DBSchema::Open(bool waits) {
   if (mLock) return mIsInPlace ? DBError(kErrorInUse) : DBError();

@@ -14,6 +14,7 @@
 #include "support/Debug.h"
 #include "support/Digits.h"
 #include "support/MemoryReserve.h"
+#include "support/StackObjects.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/HandedEnds.h"
 #include "vaultine/files/UnsettledFile.h"
@@ -63,12 +64,14 @@ DBSession::DBSession(DBAuthenticationInfo const& info)
       mLastActivity(MillisecondsAwakeOrAsleep()),
       mNotifications(std::make_unique<DBNotifications>(*this)) {
   DBSessionInfo::Get().sessionId = mSessionId;
+  StackObjects::Note(this);
   sSessionList.AtomicAddItem(this);
   LockMutex const lock(sNumbersMutex);
   sSessionsByNumber[mSessionId] = this;
 }
 
 DBSession::~DBSession() {
+  StackObjects::Forget(this);
   if (HBEngine::IsLeftAsItIs()) return;
   {
     LockMutex const lock(sNumbersMutex);
