@@ -240,6 +240,31 @@ TEST_F(DBPlugInTest, TakesTheirPlaces) {
   EXPECT_EQ(Evaluate(u"Fail(0)"), "7");
 }
 
+// In whatever order they were added: else texts would call another one after the next start.
+TEST_F(DBPlugInTest, NamesStandForTheFirstFunctionThatCanBeCalled) {
+  auto const addOther = [](DBExternalFunctions::Callback callback) {
+    return DBExternalFunctions::RegisterExternalFunction(QuadChar("QNTA"), 1, u"Twice", u"", u"", 1, 1, 0,
+                                                         callback);
+  };
+  auto const addHundred = [](short, DBExpressionEnv const&, DBDataVect const& arguments,
+                             DBData& result) -> short {
+    result.SetAsNumber(arguments.AtAsNumber(0) + FixPt(100));
+    return 0;
+  };
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  DBPlugIn* const plugIn = DBPlugIn::FindPlugIn(QuadChar("Twic"));
+  ASSERT_EQ(addOther(nullptr), 0);  // as when it was disabled
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  ASSERT_EQ(addOther(addHundred), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "104");
+  ASSERT_EQ(plugIn->SetStatus(DBPlugIn::kDisabled), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "104");
+  ASSERT_EQ(plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "104");
+  EXPECT_EQ(DBExternalFunctions::UnRegisterExternalFunction(QuadChar("QNTA"), 1), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+}
+
 class DBPlugInThreadsTest : public DBPlugInTest {};
 
 // Its code may have to stay for calls that others make meanwhile.

@@ -272,6 +272,7 @@ TEST_F(DBFunctionTest, FormulasKeepTheirPlugInWhenAnotherOneHasAFunctionOfThatNa
     return DBExternalFunctions::RegisterExternalFunction(plugIn, 1, u"Rate", u"Rate ( x )", {}, 0, 1, 0,
                                                          callback);
   };
+  EXPECT_EQ(add(first, nullptr), 0);  // as when it was disabled
   EXPECT_EQ(add(second,
                 [](short, DBExpressionEnv const&, DBDataVect const&, DBData& result) -> short {
                   result.SetAsNumber(FixPt(2));

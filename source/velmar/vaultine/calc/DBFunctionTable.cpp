@@ -125,12 +125,16 @@ std::vector<DBFunctionTable::External> DBFunctionTable::GetExternal(QuadChar con
   return functions;
 }
 
-// Of two functions with one name the first one has it.
+// Of several functions with one name the first one that can be called has it, in the order of their plug-ins' ids: in whatever order those are
+// enabled at the next start, texts call the same one.
 void DBFunctionTable::NameExternal() {
   mExternalNames.clear();
-  for (auto const& [id, function] : mExternal) {
-    mExternalNames.emplace(Fold(function.name), id);
-    if (!function.localizedName.empty()) mExternalNames.emplace(Fold(function.localizedName), id);
+  for (bool const hasCode : {true, false}) {
+    for (auto const& [id, function] : mExternal) {
+      if ((function.callback != nullptr) != hasCode) continue;
+      mExternalNames.emplace(Fold(function.name), id);
+      if (!function.localizedName.empty()) mExternalNames.emplace(Fold(function.localizedName), id);
+    }
   }
 }
 
@@ -167,6 +171,7 @@ void DBFunctionTable::ForgetCode(QuadChar const& pluginId,
   for (auto& [id, function] : mExternal) {
     if (id.plugin == pluginId && function.callback && hasGone(function.callback)) function.callback = nullptr;
   }
+  NameExternal();
 }
 
 DBError DBExternalFunctions::RegisterExternalFunction(QuadChar const& pluginId, short functionId,
