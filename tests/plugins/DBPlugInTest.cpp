@@ -292,6 +292,23 @@ TEST_F(DBPlugInThreadsTest, ComesBackWhileOthersCallIt) {
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
 }
 
+TEST_F(DBPlugInThreadsTest, NobodyMissesOneThatIsExchanged) {
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  std::filesystem::copy_file(folder + "/Twice.qnx64", folder + "/Copy");
+  std::atomic<bool> isOver{false};
+  std::thread caller([&] {
+    while (!isOver) EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  });
+  for (int times = 0; times < 10; ++times) {
+    std::filesystem::copy_file(folder + "/Copy", folder + "/New.qnx64");
+    EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", DBPlugIn::kSkipSignature), 0);
+  }
+  for (int times = 0; times < 10;)
+    times += Enable("Twice.qnx64", DBPlugIn::kSkipSignature | DBPlugIn::kReplace).empty();
+  isOver = true;
+  caller.join();
+}
+
 // A call that never returns keeps its own code in memory, and holds up nobody.
 TEST_F(DBPlugInThreadsTest, GoesOnBesideCallsThatDoNotReturn) {
   ASSERT_EQ(Enable("Faulty.qnx64"), "");

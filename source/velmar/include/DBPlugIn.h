@@ -35,8 +35,8 @@ struct [[gnu::packed]] DBPlugInCallBlock {
 static_assert(sizeof(DBPlugInCallBlock) == 72);
 
 // A library outside the engine that adds functions to formulas, and steps to scripts. The application adds,
-// enables and removes them, on one thread at a time; any thread may call them. A call never waits for one
-// that changes them, and whoever calls holds no lock but that which keeps its code in memory.
+// enables and removes them, on one thread at a time; any thread may call them. Functions wait only while another copy takes the place of an
+// enabled one, until that is enabled, for some seconds at most. Whoever calls holds no lock but that which keeps its code in memory.
 class VELMAR_EXPORT DBPlugIn {
 public:
   enum State : std::int32_t { kNoPlugIn = -1, kDisabled = 0, kEnabled = 1, kRefused = 2 };

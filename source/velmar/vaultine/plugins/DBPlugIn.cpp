@@ -11,6 +11,7 @@
 #include "support/Thread.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/plugins/FaultGuard.h"
+#include "vaultine/plugins/PlugInExchange.h"
 #include "vaultine/plugins/PlugInSignature.h"
 
 namespace Velmar {
@@ -124,7 +125,9 @@ DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* err
   if (same != list.end()) {
     // The same file stays where it is.
     bool const movesFile = !((*same)->mPath == path);
+    if ((flags & kReplace) && (*same)->GetStatus() == kEnabled) PlugInExchange::Begin(added->mId);
     if (!(flags & kReplace) || !RemovePlugIn(*same, movesFile)) {
+      PlugInExchange::End(added->mId);
       DebugPrint(kShowsPlugIns) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
                                 << path.GetCommandLineFormat();
       result = DBError(DBFileError(kErrorCannotLoadPlugIn, Error(kErrorCannotLoadPlugIn), path,
@@ -196,11 +199,6 @@ DBError DBPlugIn::BackupOldPlugIn(UniversalPath const& path, UniversalPath& back
 }
 
 DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newName, int flags) {
-  // A call may never return, or be the one within which this happens. Nobody else is kept from his functions meanwhile.
-  constexpr std::uint32_t kLongest = 3000;
-  for (Tick const begin = Tick::CurrentTick(); !sPluginCallLock.IsFree(); Thread::Sleep(1)) {
-    if (begin.DiffCurrentmSecs() >= kLongest) return kErrorNotAvailable;
-  }
   std::filesystem::path const old = GetNativePath(path);
   std::filesystem::path const added = old.parent_path() / newName.ToUTF8();
   State status = kEnabled;
@@ -212,7 +210,17 @@ DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newNa
   }
   std::error_code failure;
   if (newName.empty() || !std::filesystem::exists(added, failure)) return kErrorDoesNotExist;
-  if (present && !RemovePlugIn(path)) return kErrorNotAvailable;
+  // A call may never return, or be the one within which this happens. Nobody else is kept from his functions meanwhile.
+  constexpr std::uint32_t kLongest = 3000;
+  auto const remove = [&] {
+    if (!sPluginCallLock.IsFree()) return false;
+    if (!present) return true;
+    if (status == kEnabled) PlugInExchange::Begin(present->mId);
+    return RemovePlugIn(path);
+  };
+  for (Tick const begin = Tick::CurrentTick(); !remove(); Thread::Sleep(1)) {
+    if (begin.DiffCurrentmSecs() >= kLongest) return kErrorNotAvailable;
+  }
   auto const add = [&](int addFlags) {
     DBError error;
     DBPlugIn* const plugIn = AddPlugIn(path, addFlags, &error);
@@ -247,6 +255,7 @@ DBError DBPlugIn::SetStatus(State wanted, int flags) {
     if (wanted == kEnabled) error = Enable(flags);
     if (wanted == kDisabled) error = Disable();
   }
+  if (GetStatus() == kEnabled) PlugInExchange::End(mId);  // also when it could not be disabled
   FindWants();
   return error == 0 && GetStatus() != wanted ? DBError(kErrorNotAvailable) : error;
 }

@@ -7,6 +7,7 @@
 #include "vaultine/calc/DBFunctionTable.h"
 #include "vaultine/plugins/DBPlugIns.h"
 #include "vaultine/plugins/FaultGuard.h"
+#include "vaultine/plugins/PlugInExchange.h"
 
 namespace Velmar {
 
@@ -37,7 +38,13 @@ public:
   // The two groups that come with the application are no plug-ins.
   bool Enter(QuadChar const& plugIn) override {
     bool const isBuiltIn = plugIn == QuadChar("QNTA") || plugIn == QuadChar("QNTB");
-    return (isBuiltIn || IsEnabled(plugIn)) && DBPlugIn::PrepareExecutePlugin();
+    while (true) {
+      PlugInExchange::Await(plugIn);
+      bool const hasCome = (isBuiltIn || IsEnabled(plugIn)) && DBPlugIn::PrepareExecutePlugin();
+      // Whoever begins an exchange from now on sees this call; who has begun one is seen here.
+      if (!PlugInExchange::KeepsOff(plugIn)) return hasCome;
+      if (hasCome) DBPlugIn::FinishExecutePlugin();
+    }
   }
   void Leave() noexcept override { DBPlugIn::FinishExecutePlugin(); }
   int Call(DBPlugIn::Function function, short id, DBExpressionEnv const& env, DBDataVect const& arguments,
