@@ -222,6 +222,8 @@ TEST_F(DBPlugInTest, TakesTheirPlaces) {
   openssl.Write("Saved", "no folder");
   EXPECT_NE(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  EXPECT_EQ(Enable("New.qnx64", replaces), "Plug-in with duplicate id already loaded");
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
   std::filesystem::remove(folder + "/Saved");
   EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
   EXPECT_TRUE(std::filesystem::exists(folder + "/Saved/Twice.qnx64"));

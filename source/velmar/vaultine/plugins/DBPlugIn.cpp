@@ -127,7 +127,6 @@ DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* err
     bool const movesFile = !((*same)->mPath == path);
     if ((flags & kReplace) && (*same)->GetStatus() == kEnabled) PlugInExchange::Begin(added->mId);
     if (!(flags & kReplace) || !RemovePlugIn(*same, movesFile)) {
-      PlugInExchange::End(added->mId);
       DebugPrint(kShowsPlugIns) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
                                 << path.GetCommandLineFormat();
       result = DBError(DBFileError(kErrorCannotLoadPlugIn, Error(kErrorCannotLoadPlugIn), path,
@@ -145,14 +144,17 @@ DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* err
 }
 
 bool DBPlugIn::RemovePlugIn(std::shared_ptr<DBPlugIn> const& plugIn, bool backup) {
+  State const former = plugIn->GetStatus();
   if (plugIn->SetStatus(kDisabled) != 0) return false;
-  {
-    Registry& registry = GetRegistry();
-    std::lock_guard const lock(registry.mutex);
-    std::erase(registry.list, plugIn);
-  }
   UniversalPath moved;
-  return !backup || BackupOldPlugIn(plugIn->mPath, moved) == 0;
+  if (backup && BackupOldPlugIn(plugIn->mPath, moved) != 0) {
+    static_cast<void>(plugIn->SetStatus(former, plugIn->mLoadFlags & kSkipSignature));  // it is where it was
+    return false;
+  }
+  Registry& registry = GetRegistry();
+  std::lock_guard const lock(registry.mutex);
+  std::erase(registry.list, plugIn);
+  return true;
 }
 
 bool DBPlugIn::RemovePlugIn(UniversalPath const& path) {
