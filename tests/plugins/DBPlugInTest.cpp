@@ -267,6 +267,25 @@ TEST_F(DBPlugInTest, NamesStandForTheFirstFunctionThatCanBeCalled) {
   EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
 }
 
+TEST_F(DBPlugInTest, GoesBackToTheSavedOne) {
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  std::filesystem::copy_file(folder + "/Twice.qnx64", folder + "/New.qnx64");
+  std::ofstream(folder + "/New.qnx64", std::ios::app) << "new";
+  std::uintmax_t const size = std::filesystem::file_size(folder + "/Twice.qnx64");
+  int const replaces = DBPlugIn::kSkipSignature | DBPlugIn::kReplace;
+  ASSERT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", replaces), 0);
+
+  EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"Saved/Twice.qnx64", replaces), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  EXPECT_EQ(std::filesystem::file_size(folder + "/Twice.qnx64"), size);
+  EXPECT_EQ(std::filesystem::file_size(folder + "/Saved/Twice.qnx64"), size + 3);
+
+  EXPECT_EQ(Enable("Saved/Twice.qnx64", replaces), "");
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+  EXPECT_EQ(std::filesystem::file_size(folder + "/Twice.qnx64"), size);
+  EXPECT_EQ(std::filesystem::file_size(folder + "/Saved/Twice.qnx64"), size + 3);
+}
+
 class DBPlugInThreadsTest : public DBPlugInTest {};
 
 // Its code may have to stay for calls that others make meanwhile.

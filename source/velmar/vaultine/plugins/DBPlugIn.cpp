@@ -1,6 +1,10 @@
 #include "DBPlugIn.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
 #include <filesystem>
 #include <mutex>
 
@@ -38,6 +42,25 @@ UniversalPath GetUniversal(std::filesystem::path const& path) {
 }
 std::filesystem::path SignatureOf(std::filesystem::path const& plugIn) {
   return PlugInSignature::GetPath(plugIn.string());
+}
+// Where one that was replaced is kept.
+std::filesystem::path GetSaved(std::filesystem::path const& plugIn) {
+  return plugIn.parent_path() / "Saved" / plugIn.filename();
+}
+bool IsSaved(std::filesystem::path const& added, std::filesystem::path const& plugIn) {
+  std::error_code isMissing;
+  return std::filesystem::equivalent(added, GetSaved(plugIn), isMissing);
+}
+// Each takes the other's place; one of them may be missing.
+void SwapPlaces(std::filesystem::path const& a, std::filesystem::path const& b, std::error_code& error) {
+  bool const isThere = std::filesystem::exists(a, error);
+  if (!std::filesystem::exists(b, error)) {
+    if (isThere) std::filesystem::rename(a, b, error);
+  } else if (!isThere) {
+    std::filesystem::rename(b, a, error);
+  } else if (::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) != 0) {
+    error.assign(errno, std::generic_category());
+  }
 }
 // That of a bundle lies within.
 void CopySignature(std::filesystem::path const& from, std::filesystem::path const& to,
@@ -123,8 +146,9 @@ DBPlugIn* DBPlugIn::AddPlugIn(UniversalPath const& path, int flags, DBError* err
   auto const same =
       std::find_if(list.begin(), list.end(), [&](auto const& plugIn) { return plugIn->mId == added->mId; });
   if (same != list.end()) {
-    // The same file stays where it is.
-    bool const movesFile = !((*same)->mPath == path);
+    // The same file stays where it is, and so does one that would be moved over the added.
+    bool const movesFile =
+        !((*same)->mPath == path) && !IsSaved(GetNativePath(path), GetNativePath((*same)->mPath));
     if ((flags & kReplace) && (*same)->GetStatus() == kEnabled) PlugInExchange::Begin(added->mId);
     if (!(flags & kReplace) || !RemovePlugIn(*same, movesFile)) {
       DebugPrint(kShowsPlugIns) << "AddPlugin found duplicate, id " << GetName(added->mId) << " for "
@@ -190,11 +214,10 @@ DBError DBPlugIn::BackupOldPlugIn(UniversalPath const& path, UniversalPath& back
   std::filesystem::path const file = GetNativePath(path);
   std::error_code error;
   if (!std::filesystem::exists(file, error)) return 0;
-  std::filesystem::path const folder = file.parent_path() / "Saved";
-  std::filesystem::path const kept = folder / file.filename();
+  std::filesystem::path const kept = GetSaved(file);
   backup = GetUniversal(kept);
   std::filesystem::remove_all(kept, error);
-  if (!error) std::filesystem::create_directories(folder, error);
+  if (!error) std::filesystem::create_directories(kept.parent_path(), error);
   if (!error) CopySignature(file, kept, error);
   if (!error) std::filesystem::rename(file, kept, error);
   return AsError(error);
@@ -229,22 +252,35 @@ DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newNa
     return plugIn ? plugIn->SetStatus(status, addFlags) : error;
   };
   UniversalPath backup;
-  if (DBError const error = BackupOldPlugIn(path, backup); error != 0) {
+  bool const isSaved = IsSaved(added, old);  // somebody goes back to the former one
+  auto const exchange = [&] {
+    SwapPlaces(old, added, failure);
+    if (!failure) SwapPlaces(SignatureOf(old), SignatureOf(added), failure);
+  };
+  if (isSaved) {
+    backup = GetUniversal(added);
+    exchange();
+  } else if (DBError const error = BackupOldPlugIn(path, backup); error != 0) {
     if (present) static_cast<void>(add(formerFlags));  // it is where it was
     return error;
+  } else {
+    std::filesystem::rename(added, old, failure);
+    // Where it has none beside it, its own may lie there already.
+    if (!failure && std::filesystem::exists(SignatureOf(added), failure))
+      std::filesystem::rename(SignatureOf(added), SignatureOf(old), failure);
   }
-  std::filesystem::rename(added, old, failure);
-  // Where it has none beside it, its own may lie there already.
-  if (!failure && std::filesystem::exists(SignatureOf(added), failure))
-    std::filesystem::rename(SignatureOf(added), SignatureOf(old), failure);
   DBError error = AsError(failure);
   if (error == 0) error = add(flags | kReplace);
   if (error == 0 || backup.GetName().empty()) return error;
   // The old one comes back, and with it what it was.
   RemovePlugIn(path);
-  std::filesystem::remove_all(old, failure);
-  CopySignature(GetNativePath(backup), old, failure);
-  std::filesystem::rename(GetNativePath(backup), old, failure);
+  if (isSaved) {
+    exchange();
+  } else {
+    std::filesystem::remove_all(old, failure);
+    CopySignature(GetNativePath(backup), old, failure);
+    std::filesystem::rename(GetNativePath(backup), old, failure);
+  }
   static_cast<void>(add(formerFlags));  // the first error counts
   return error;
 }
