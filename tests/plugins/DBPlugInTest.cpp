@@ -286,6 +286,18 @@ TEST_F(DBPlugInTest, GoesBackToTheSavedOne) {
   EXPECT_EQ(std::filesystem::file_size(folder + "/Saved/Twice.qnx64"), size + 3);
 }
 
+TEST_F(DBPlugInTest, ANewCopyMayAcceptWhatTheOldOneHasRefused) {
+  QuadChar const id("Twic");
+  auto const none = [](short, DBExpressionEnv const&, DBDataVect const&, DBData&) -> short { return 0; };
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(id, 1, u"InItsWay", u"", u"", 0, 0, 0, none), 0);
+  EXPECT_EQ(Enable("Twice.qnx64"), "3");
+  ASSERT_EQ(DBPlugIn::GetPlugInStatus(id), DBPlugIn::kRefused);
+  std::filesystem::copy_file(folder + "/Twice.qnx64", folder + "/New.qnx64");
+  ASSERT_EQ(DBExternalFunctions::UnRegisterExternalFunction(id, 1), 0);
+  EXPECT_EQ(DBPlugIn::UpdatePlugIn(PathOf("Twice.qnx64"), u"New.qnx64", DBPlugIn::kSkipSignature), 0);
+  EXPECT_EQ(Evaluate(u"Twice(4)"), "8");
+}
+
 class DBPlugInThreadsTest : public DBPlugInTest {};
 
 // Its code may have to stay for calls that others make meanwhile.

@@ -249,7 +249,8 @@ DBError DBPlugIn::UpdatePlugIn(UniversalPath const& path, unistring const& newNa
   auto const add = [&](int addFlags) {
     DBError error;
     DBPlugIn* const plugIn = AddPlugIn(path, addFlags, &error);
-    return plugIn ? plugIn->SetStatus(status, addFlags) : error;
+    // Somebody had wanted to enable one that refused it.
+    return plugIn ? plugIn->SetStatus(status == kRefused ? kEnabled : status, addFlags) : error;
   };
   UniversalPath backup;
   bool const isSaved = IsSaved(added, old);  // somebody goes back to the former one
