@@ -3,10 +3,15 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <filesystem>
+#include <thread>
+
+#include "../support/Killed.h"
 #include "../support/NoMemory.h"
 #include "../support/Sanitized.h"
 #include "../support/TestFolder.h"
 #include "DBFile.h"
+#include "DBPlugIn.h"
 #include "DBRecordCursor.h"
 #include "DBSchema.h"
 #include "DBSession.h"
@@ -122,6 +127,42 @@ TEST(VaultineController, StartsNothingWithoutMemoryForTheCache) {
   EXPECT_TRUE(Start(controller));
 }
 #endif
+
+// Starts the engine and a plug-in that takes its time when nothing happens, and waits until it does.
+DBPlugIn* StartIdler(VaultineController& controller, char const* idles) {
+  ::setenv("VELMAR_IDLES", idles, 1);
+  if (!Start(controller)) return nullptr;
+  std::string const path = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Faulty.qnx64");
+  int const flags = DBPlugIn::kSkipSignature;
+  DBPlugIn* const plugIn = DBPlugIn::AddPlugIn(UniversalPath(unistring::FromUTF8(path)), flags);
+  if (!plugIn || plugIn->SetStatus(DBPlugIn::kEnabled, flags) != 0) return nullptr;
+  for (; DBPlugIn::PrepareUnloadPlugin(); std::this_thread::yield()) DBPlugIn::FinishUnloadPlugin();
+  return plugIn;
+}
+
+TEST(VaultineController, EndsWhileAPlugInIsIdleForEver) {
+  pid_t const process = StartProcess([] {
+    ::alarm(100);
+    VaultineController controller;
+    if (!StartIdler(controller, "")) return 2;
+    controller.Shutdown();
+    return 0;
+  });
+  EXPECT_EQ(WaitForProcess(process), 0);
+}
+
+// Nobody can do that during a call.
+TEST(VaultineController, PlugInsThatAreIdleForLongCanBeDisabled) {
+  pid_t const process = StartProcess([] {
+    ::alarm(20);
+    VaultineController controller;
+    DBPlugIn* const plugIn = StartIdler(controller, "1");
+    if (!plugIn) return 2;
+    while (plugIn->SetStatus(DBPlugIn::kDisabled) != 0) ::usleep(1000);
+    return 0;
+  });
+  EXPECT_EQ(WaitForProcess(process), 0);
+}
 
 }  // namespace
 

@@ -91,6 +91,9 @@ extern "C" VELMAR_EXPORT void QNExternCallProc(DBPlugInCallBlock* call) {
     DBPlugIn::RegisterFunction(QuadChar("Faul"), 1, Text(u"Fail"), Text(u"Fail ( how )"), Text(u""), 1, 1, 0,
                                Fail);
     call->result = 4;
+  } else if (char const* const idles = std::getenv("VELMAR_IDLES"); call->code == 1 && idles) {
+    do ::usleep(1'200'000);
+    while (*idles == '\0');  // for ever
   } else if (call->code != 4) {
     throw call->code;  // whatever else it is told
   }

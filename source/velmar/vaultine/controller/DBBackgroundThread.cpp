@@ -93,6 +93,7 @@ void VaultineController::DBBackgroundThread::Main() {
     }
   }
   workers.WaitForFinish();
+  if (mPlugIns) PlugInIdleThread::Stop(std::move(mPlugIns));
   mTimer.reset();
 }
 
@@ -125,15 +126,20 @@ void VaultineController::DBBackgroundThread::Handle(std::unique_ptr<Msg> message
 }
 
 void VaultineController::DBBackgroundThread::OnTick() {
-  constexpr std::uint8_t kWhenNothingHappens = 4;
   constexpr std::uint32_t kMostTicks = 200;
   // A file that was closed can leave requests for its locks behind.
   if (++mTicksSinceCollection >= kMostTicks || DBFileUser::sCloseCount != mCloseCountAtCollection)
     CollectLocks();
   Silence::EndLong();
   TickHosts();
-  DBPlugIn::IdleAll(kWhenNothingHappens, 0);
+  GivePlugInsTime();
   mTimer->SetTilTriggerTime(1);
+}
+
+void VaultineController::DBBackgroundThread::GivePlugInsTime() {
+  if (mPlugIns || !DBPlugIn::HasIdlers()) return;
+  auto thread = std::make_unique<PlugInIdleThread>();
+  if (thread->Start()) mPlugIns = std::move(thread);
 }
 
 void VaultineController::DBBackgroundThread::CollectLocks() {

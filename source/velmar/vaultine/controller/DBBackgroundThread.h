@@ -8,6 +8,7 @@
 #include "VaultineController.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/controller/PlugInIdleThread.h"
 
 namespace Velmar {
 
@@ -33,6 +34,7 @@ private:
   bool Continue(Task& task) override;
   void Handle(std::unique_ptr<Msg> message);
   void OnTick();
+  void GivePlugInsTime();
   void CollectLocks();
 
   std::mutex mTakingMutex;
@@ -40,6 +42,7 @@ private:
 
   // The thread's own.
   std::optional<Timer> mTimer;
+  std::unique_ptr<PlugInIdleThread> mPlugIns;  // null until one wants time
   std::deque<std::unique_ptr<DeferredJob>> mJobs;
   bool mQuitting = false;
   bool mIsHandling = false;

@@ -405,6 +405,7 @@ void DBPlugIn::IdleAll(std::uint8_t level, std::uint32_t session) {
   constexpr std::uint8_t kWhenNothingHappens = 4;
   if (!sPlugInNeedIdle) return;
   for (auto const& plugIn : GetList()) {
+    if (Thread::CurrentThread()->IsTerminated()) return;  // the engine may have ended during a call
     if (plugIn->GetStatus() == kEnabled && plugIn->mWantsIdle)
       plugIn->MakeCall(kIdle, level == kWhenNothingHappens, level, session);
   }
