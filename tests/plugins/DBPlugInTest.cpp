@@ -1,9 +1,11 @@
 #include "DBPlugIn.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -16,6 +18,30 @@
 
 namespace Velmar {
 namespace {
+
+// As runtimes of other languages do, this program hears of writes by the faults that they cause.
+class WatchedPage {
+public:
+  WatchedPage() {
+    sPage = static_cast<char*>(::mmap(nullptr, kSize, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    struct sigaction action = {};
+    action.sa_sigaction = [](int signal, siginfo_t* info, void*) {
+      bool const isOwn = info->si_addr >= sPage && info->si_addr < sPage + kSize;
+      isOwn ? ::mprotect(sPage, kSize, PROT_READ | PROT_WRITE) : ::sigaction(signal, &sFormer, nullptr);
+    };
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    ::sigaction(SIGSEGV, &action, &sFormer);
+  }
+  static void Write() {
+    ::mprotect(sPage, kSize, PROT_READ);
+    *static_cast<char volatile*>(sPage) = 1;
+  }
+
+private:
+  static constexpr std::size_t kSize = 4096;
+  static inline char* sPage = nullptr;
+  static inline struct sigaction sFormer;
+} const gWatchedPage;  // before any plug-in is called
 
 // A copy of a sample, in a folder of its own.
 class DBPlugInTest : public Shop {
@@ -79,8 +105,10 @@ TEST_F(DBPlugInTest, GivesFieldsTheirValues) {
 TEST_F(DBPlugInTest, SurvivesFaults) {
   ASSERT_EQ(Enable("Faulty.qnx64"), "");
   ASSERT_EQ(Enable("Twice.qnx64"), "");
-  for (char16_t const* formula : {u"Fail(1)", u"Fail(2)", u"Fail(3)", u"Fail(4)", u"Fail(5)", u"Fail(3)"})
+  for (char16_t const* formula : {u"Fail(1)", u"Fail(2)", u"Fail(3)", u"Fail(4)", u"Fail(5)", u"Fail(3)"}) {
     EXPECT_EQ(Evaluate(formula), "? #4101");
+    WatchedPage::Write();
+  }
   EXPECT_EQ(Evaluate(u"Fail(0) + Twice(1)"), "9");
   EXPECT_TRUE(DBPlugIn::HasIdlers());
   DBPlugIn::IdleAll(4, 0);

@@ -57,11 +57,25 @@ bool IsWithinAllocator() {
   return search.isWithin;
 }
 
+// A program may go on after faults of its own, and has more of them. False: it has no handler that stays.
+bool CallFormer(struct sigaction const& former, int signal, siginfo_t* info, void* context) {
+  bool const takesInfo = former.sa_flags & SA_SIGINFO;
+  if (!takesInfo && (former.sa_handler == SIG_DFL || former.sa_handler == SIG_IGN)) return false;
+  if (former.sa_flags & SA_RESETHAND) return false;
+  sigset_t blocked = former.sa_mask;
+  if (!(former.sa_flags & SA_NODEFER)) sigaddset(&blocked, signal);
+  pthread_sigmask(SIG_BLOCK, &blocked, nullptr);  // until this handler returns
+  takesInfo ? former.sa_sigaction(signal, info, context) : former.sa_handler(signal);
+  return true;
+}
+
 // Faults elsewhere in the process are treated as they were before.
-void OnFault(int signal, siginfo_t* info, void*) {
+void OnFault(int signal, siginfo_t* info, void* context) {
   if (sWayOut && !StackObjects::IsAnyInCall() && !IsWithinAllocator()) siglongjmp(*sWayOut, 1);
   for (std::size_t i = 0; i < std::size(kSignals); ++i) {
-    if (kSignals[i] == signal) sigaction(signal, &sFormer[i], nullptr);
+    if (kSignals[i] != signal) continue;
+    if (CallFormer(sFormer[i], signal, info, context)) return;
+    sigaction(signal, &sFormer[i], nullptr);
   }
   // Where it happened it happens again; what was sent must be sent again.
   if (info->si_code <= 0) raise(signal);
