@@ -735,6 +735,57 @@ TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
   }
 }
 
+// Else it would take the longer for each record to enter its share of a total, or the balance.
+TEST_F(DBSummaryTest, WhatElseTheirRecordsGetLeavesTotalsAsTheyAre) {
+  orders = sales.base;
+  AddFields({{u"Share", kDataNumber}, {u"Twice", kDataNumber, 0, 0, u"2 * Sum"}});
+  AddTotal(u"Total", u"Sum");
+  AddTotal(u"AllTwice", u"Twice");
+  AddTotal(u"AllShares", u"Share");
+  AddTotalOf(sales, u"Balance", u"Sum", DBField::SummaryDef::kRunning);
+  for (int i = 0; i < 250; ++i) Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"2"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
+  for (int user = 0; user < 2; ++user, std::swap(file, second)) {
+    auto const sorted = DBResultSet::Create(*file, sales.alias);
+    DBRecordCursor sale(sorted);
+    auto const sortBy = [&](char16_t const* name) {
+      DBSortSpec order;
+      order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(sale, name).GetKey())});
+      ASSERT_EQ(sorted->Sort(order), 0);
+    };
+    auto const read = [&] {
+      return Get(sale, sales, u"Total") + " " +
+             Evaluate(sale, sales, u"GetSummary ( AllTwice ; Who ) & \" \" & GetSummary ( Balance ; Who )");
+    };
+    // Somebody has looked at the former shares.
+    sortBy(u"Share");
+    sale.Set(HBSerialKey<9>(1));
+    EXPECT_EQ(Get(sale, sales, u"AllShares"), "");
+    sortBy(u"Who");
+    sale.GetBegin();
+    DBTransaction transaction;
+    {
+      Counter const sums;
+      for (int balance = 2; sale.GetNext(); balance += 2) {
+        ASSERT_EQ(read(), "500 1000 500");
+        ASSERT_EQ(Get(sale, sales, u"Balance"), std::to_string(balance));
+        ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Share", u".004"}}), 0);
+      }
+      EXPECT_EQ(sums.count, 3);
+    }
+    sale.Set(HBSerialKey<9>(1));
+    EXPECT_EQ(Get(sale, sales, u"AllShares"), "1");
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"12"}}), 0);
+    EXPECT_EQ(read(), "510 1020 510");
+    ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Bob"}}), 0);
+    EXPECT_EQ(read(), "510 24 12");
+    transaction.Abort();
+    EXPECT_EQ(read(), "500 1000 500");
+    EXPECT_EQ(Get(sale, sales, u"AllShares"), "");
+  }
+}
+
 // Whatever that is: other records, global values, definitions, variables, and which records the user may see.
 TEST_F(DBSummaryTest, TotalsFollowAllThatIsCalculatedForThem) {
   orders = sales.base;

@@ -12,6 +12,7 @@
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/values/DateTypes.h"
 
 namespace Velmar {
@@ -23,6 +24,7 @@ static thread_local std::uint32_t tFailures = 0;
 void DBHeldCalculator::Note(DBRecordCursor const& writer, DBHeldRow& held, HBAbstractKey const& value,
                             bool allRepetitions) {
   writer.GetTableProxy().NoteWorkingValue();  // what was made of its former one is outdated
+  writer.GetTableProxy().GetNotifications().GetOwnEntries().NoteValue(value);
   if (NoteOutdated(held, value)) return;
   // What can't be made now goes on waiting beside this. Once several records wait, trying them again with each value would hold up an
   // import for hours.

@@ -24,6 +24,7 @@
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/TransactionRecords.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/values/DBHostContainers.h"
 
@@ -200,6 +201,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   bool const isAtHand =
       mIsSetUp && !mWorking && !HasAccessFlag(kInFile) && mTableStamp == mProxy->GetDirtyCount();
   DBHeldRow& held = transaction.AddRow(*this, DBTransaction::kModified);
+  mProxy->GetNotifications().GetOwnEntries().NoteHeldRow();
   if (IsLostSince(hostLogin, *mProxy)) {
     static_cast<void>(transaction.RemoveRow(*this));
     return kErrorHostLost;
@@ -852,6 +854,7 @@ DBError DBRecordCursor::StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey
                                    DBDataType type) const {
   constexpr std::uint32_t kShortText = 1000;
   mProxy->NoteWorkingValue();
+  mProxy->GetNotifications().GetOwnEntries().NoteValue(key);
   char bytes[DBData::kMostInNode];
   if (std::optional<std::size_t> const size = value.SaveBytes(*mFileUser, type, bytes)) {
     if (*size == 0) {

@@ -1,6 +1,7 @@
 #include "DBRowSet.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBKeys.h"
+#include "DBPrivileges.h"
 #include "DBRecordCursor.h"
 #include "DBRelatedSet.h"
 #include "DBSortTree.h"
@@ -18,6 +20,7 @@
 #include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/records/SteadyValues.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
 
@@ -456,9 +459,27 @@ bool DBRowSet::IsSorting() const noexcept {
   return mIsSorting || mIsSortingValues || (mSortTree && mSortTree->IsInUse());
 }
 
+// Where they stand by stored values of their own it doesn't matter what else their user changes.
+static std::uint64_t CountRowChanges(DBRowSet const& set) {
+  DBTableProxy& table = set.GetTableProxy();
+  std::set<HBSerialKey<5>> fields;
+  for (DBSortSpec::Entry const& entry : set.GetSortSpec().GetEntries()) {
+    DBFieldSpec const& by = entry.GetFieldSpec();
+    if (!DBSortKeys::AreOwn(set.GetFileUser(), by.GetTableKey(), set.GetTableKey()) ||
+        !DBRowReader::IsStored(DBField(table.GetFieldCatalog(), by.GetFieldKey())) ||
+        DBSortTree::HasSummary(entry) || !entry.GetValueListKey().IsEmpty())
+      return table.GetDataVersion();
+    fields.insert(by.GetFieldKey());
+  }
+  bool const seesAll =
+      DBAccess(table.GetFileUser(), table.GetTableKey()).GetRowAccessLevel(DBAccess::kView) ==
+      DBAccess::kAllRows;
+  return table.GetDataVersion() - (seesAll ? SteadyValues::CountOthers(table, fields) : 0);
+}
+
 // All by which the rows are sorted, as far as its changes are counted.
 std::string DBRowSet::GetOrderVersion() const {
-  std::string version = std::to_string(mProxy.GetDataVersion());
+  std::string version = std::to_string(CountRowChanges(*this));
   version += ' ' + std::to_string(mFileUser.GetLocalSchemaVersion());
   for (DBSortSpec::Entry const& entry : mSortSpec.GetEntries()) {
     version += Sources(mFileUser, entry.GetFieldSpec()).CountChanges();

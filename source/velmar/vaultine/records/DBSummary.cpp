@@ -187,6 +187,11 @@ public:
            (!mWeight || isSteady(mWeightSpec, *mWeight));
   }
 
+  void AddUsedFields(std::set<HBSerialKey<5>>& fields) const {
+    fields.insert(mSpec.GetFieldKey());
+    if (mWeight) fields.insert(mWeightSpec.GetFieldKey());
+  }
+
   // The level at which the set is sorted by the second field; 0: it isn't.
   std::uint16_t GetAuxiliaryLevel() const {
     DBRowSet const& set = *mTarget.GetRowSet();
@@ -458,8 +463,7 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   if (isUnknown(level)) return 0;
   Computation computation(cursor, spec, summary, attempt);
   if (set.mGroupingLevel != 0 && isUnknown(computation.GetAuxiliaryLevel())) return 0;
-  Version version{cursor.GetTableProxy().GetDataVersion(), set.mRowChanges,
-                  cursor.GetRecordFileUser().GetAccessVersion()};
+  Version version{0, set.mRowChanges, cursor.GetRecordFileUser().GetAccessVersion()};
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
   std::shared_ptr<DBSummary> known = set.mSummaries;
   bool isSteady = computation.IsSteady();
@@ -469,7 +473,12 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
     if (!known->mOfFile) known->mOfFile = std::make_shared<DBSummary>();
     known = known->mOfFile;
   }
+  DBTableProxy& table = cursor.GetTableProxy();
+  std::uint64_t const changes = table.GetDataVersion();  // asked for once: others commit meanwhile
+  version.data = changes - SteadyValues::CountOthers(table, known->mFields);
   if (!(known->mVersion == version)) *known = DBSummary();
+  computation.AddUsedFields(known->mFields);
+  version.data = changes - SteadyValues::CountOthers(table, known->mFields);
   known->mVersion = version;
   bool const isFraction = summary.type == SummaryDef::kFraction;
   bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <tuple>
 #include <unordered_map>
@@ -42,6 +43,7 @@ private:
     friend bool operator==(Version const&, Version const&) noexcept = default;
   };
   Version mVersion;
+  std::set<HBSerialKey<5>> mFields;    // of which what is kept was made
   std::shared_ptr<DBSummary> mOfFile;  // those that other records of the file can change
   std::string mOrder;                  // its version, as far as groups were asked for
   // A field with its repetition, a level, and where the group begins in the order of the set.

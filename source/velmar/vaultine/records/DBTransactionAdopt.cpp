@@ -118,6 +118,7 @@ DBError DBTransaction::TakeValues(DBRecordCursor const& cursor, DBHeldRow& held,
   if (!HBPosition(from).ReadTree(record, nodes, kMostInMemory) || !source.GetAnchor(from, record))
     return kErrorNoRecord;
   values.LookAt(nodes);
+  cursor.GetTableProxy().NoteWorkingValue();
   for (HBKey<10> const& field : fields) {
     DBRowValues::Value const value = values.Find(field);
     if (!value) {

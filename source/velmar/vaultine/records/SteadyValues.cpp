@@ -12,6 +12,7 @@
 #include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
@@ -46,6 +47,11 @@ std::uint64_t SteadyValues::CountChanges() const {
     if (!table->HasOwnRecords()) changes += table->GetDataVersion() + table->CountGlobalChanges();
   }
   return changes;
+}
+
+// An external source may give a newer record to whoever is about to change one.
+std::uint64_t SteadyValues::CountOthers(DBTableProxy& table, std::set<HBSerialKey<5>> const& fields) {
+  return table.HasOwnRecords() ? 0 : table.GetNotifications().GetOwnEntries().CountOthers(fields);
 }
 
 // The order of the related records tells which one comes first.

@@ -9,6 +9,7 @@ namespace Velmar {
 
 class DBCalcFormula;
 class DBFileUser;
+class DBTableProxy;
 
 // Whether values stay the same until a record, a global value, a definition or a right in their file changes, though they are made
 // whenever somebody reads them. Where that isn't certain the answer is no.
@@ -21,6 +22,9 @@ public:
   bool HaveRows(HBSerialKey<5> const& table);
   // How often any of that has changed, but for rights.
   std::uint64_t CountChanges() const;
+  // How many changes of a table, as its GetDataVersion() counts them, left what lies in these fields as it was: its user has entered
+  // something elsewhere.
+  static std::uint64_t CountOthers(DBTableProxy& table, std::set<HBSerialKey<5>> const& fields);
 
 private:
   bool HasWay(HBSerialKey<5> const& from, HBSerialKey<5> const& to);

@@ -168,6 +168,23 @@ void DBTableChanges::Reader::Read(DBNotifyLists& news) {
 
 // --- What one file user is told ----------------------------------------------------------------------------
 
+void DBEntryCounts::NoteValue(HBAbstractKey const& value) {
+  if (!mHasFields.load(std::memory_order_relaxed)) return;  // an import needn't wait for what nobody asks
+  HBSerialKey<5> field;
+  HBAbstractKey::TruncateSerialKey(value, field);
+  LockMutex const lock(mMutex);
+  mCount.fetch_add(1, std::memory_order_relaxed);
+  if (auto const known = mOfFields.find(field); known != mOfFields.end()) ++known->second;
+}
+
+std::uint64_t DBEntryCounts::CountOthers(std::set<HBSerialKey<5>> const& fields) {
+  LockMutex const lock(mMutex);
+  mHasFields = true;
+  std::uint64_t count = mCount.load(std::memory_order_relaxed);
+  for (HBSerialKey<5> const& field : fields) count -= mOfFields[field];
+  return count;
+}
+
 DBRecordNotifications::DBRecordNotifications(DBTableChanges* changes, std::uint32_t sessionId)
     : mChanges(changes), mSessionId(sessionId) {
   if (changes) mReader = std::make_unique<DBTableChanges::Reader>(*changes, sessionId);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <set>
 #include <vector>
 
 #include "HBKey.h"
@@ -137,6 +138,22 @@ private:
   std::atomic<std::uint64_t> mCommits{0};
 };
 
+// What a file user's own transactions do to the records of a table, by the fields that get values: whoever keeps what he has made of some
+// needn't make it anew for the others. Each is counted just behind the same in DBTableProxy::GetDataVersion. Any thread may use it.
+class VELMAR_EXPORT DBEntryCounts {
+public:
+  void NoteHeldRow() noexcept { mCount.fetch_add(1, std::memory_order_relaxed); }  // it has no new value yet
+  void NoteValue(HBAbstractKey const& value);  // the key of its field, perhaps with a repetition
+  // How many have left these fields as they were. A field is counted from when somebody first asks for it: he has made nothing of it before.
+  std::uint64_t CountOthers(std::set<HBSerialKey<5>> const& fields);
+
+private:
+  Mutex mMutex;
+  std::atomic<std::uint64_t> mCount{0};
+  std::atomic<bool> mHasFields{false};
+  std::map<HBSerialKey<5>, std::uint64_t> mOfFields;  // for which somebody has asked
+};
+
 // What one file user is to learn about the records of a table: what others have committed in the file, and
 // what he is told in messages. Any thread adds; one at a time takes it.
 class VELMAR_EXPORT DBRecordNotifications {
@@ -159,6 +176,7 @@ public:
   void SwapLists();
   DBNotifyLists const& GetNotifyLists() const noexcept { return mLists[1 - mCurrent]; }
   DBNotifyLists const& GetCurrentNotifyLists() const noexcept { return mLists[mCurrent]; }
+  DBEntryCounts& GetOwnEntries() noexcept { return mOwnEntries; }
 
 private:
   mutable Mutex mMutex;
@@ -168,6 +186,7 @@ private:
   std::uint32_t const mSessionId;
   std::unique_ptr<DBTableChanges::Reader> mReader;
   std::unique_ptr<DBTableChanges::Reader> mRecordsReader;
+  DBEntryCounts mOwnEntries;
 };
 
 }  // namespace Velmar
