@@ -23,7 +23,10 @@ public:
   static void GaveFile() noexcept { --sFiles; }
   static void BeganToShareFile() noexcept { ++sShares; }
   static void EndedToShareFile() noexcept { --sShares; }
-  static bool HasFile() noexcept { return sFiles != 0 || sShares != 0; }
+  static bool HasFile() noexcept { return HasMoreThan(0); }
+  static bool HasMoreThan(std::uint32_t locks) noexcept {
+    return static_cast<std::uint32_t>(sFiles) > locks || sShares != 0;
+  }
   // Before a wait for anything that stands above the files.
   static void AssertMayWait() noexcept {
     assert(sFiles == 0 && "waits while it holds a file's storage lock");

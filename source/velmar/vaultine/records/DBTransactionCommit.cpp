@@ -227,16 +227,23 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
   for (auto const& file : mFiles) {
     for (auto const& source : file->GetSources()) add(*file, source);
   }
+  std::size_t const others = places.size();
   for (auto const& file : mFiles) {
     if (!file->IsAtHost()) add(*file, nullptr);
   }
+  std::stable_sort(places.begin() + static_cast<std::ptrdiff_t>(others), places.end(),
+                   [](Place const& a, Place const& b) { return a.file->GetDisk() < b.file->GetDisk(); });
   // Those where records are only held come last: having stored nothing, they are no reason to go on when another one refuses.
   std::stable_partition(places.begin(), places.end(), [](Place const& place) { return place.hasChanges; });
   Refusal refusal;
   bool isBegun = false;
+  std::optional<File::Joint> joint;
   for (auto const& [file, source, hasChanges] : places) {
     if (refusal.error != 0 && !isBegun) break;
     bool const isAtHost = !source && file->fileUser->IsRemote();
+    bool const isHere = !source && !isAtHost && hasChanges;
+    if (!isHere || !file->isJoint) joint.reset();  // the last of those on a disk is stored
+    if (isHere && !joint && mFiles.size() > 1) joint.emplace(*this, file->GetDisk());
     auto const store = [&, &file = file, &source = source] {
       return source     ? source->FinishTransaction(mId, false)
              : isAtHost ? StoreAtHost(*file, terms)

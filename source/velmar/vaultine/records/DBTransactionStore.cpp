@@ -184,6 +184,44 @@ bool DBTransaction::File::CanBeWrittenByOthers() const {
 
 void DBTransaction::SetAddition(std::function<void(DBFile&)> write) { mMemory->addition = std::move(write); }
 
+std::uint64_t DBTransaction::File::GetDisk() const {
+  DBFile const* const main = fileUser->GetMainFile();
+  return main ? main->GetDisk() : 0;
+}
+
+DBTransaction::File::Joint::Joint(DBTransaction& transaction, std::uint64_t disk) {
+  std::vector<HBFile*> changed;
+  for (auto const& file : transaction.mFiles) {
+    if (file->fileUser->IsRemote() || !file->fileUser->HasFile() || !file->ChangesFile() ||
+        !file->HasChanges(nullptr) || file->GetDisk() != disk)
+      continue;
+    DBFile& main = *file->fileUser->GetMainFile();
+    mFiles.push_back(file.get());
+    if (std::find(changed.begin(), changed.end(), &main) == changed.end()) changed.push_back(&main);
+    for (auto const& [key, table] : file->tables) {
+      if (!table.proxy->HasOwnRecords()) mLists.push_back(&main.GetMasterRecList(key));
+    }
+  }
+  if (changed.size() < 2) {
+    mFiles.clear();
+    mLists.clear();
+    return;
+  }
+  // Whoever keeps one of them busy for long keeps nobody from the others: this waits for him before it has anything.
+  HJointFiles::Grab(changed);
+  for (HBFile* const file : changed) file->WriterRelease();
+  std::sort(mLists.begin(), mLists.end(), std::less<>());
+  for (DBRidList* const list : mLists) list->Grab();
+  mChange.emplace(changed);
+  for (File* const file : mFiles) file->isJoint = true;
+}
+
+DBTransaction::File::Joint::~Joint() {
+  for (File* const file : mFiles) file->isJoint = false;
+  mChange.reset();
+  for (DBRidList* const list : mLists) list->Release();
+}
+
 DBError DBTransaction::Store(File& file) {
   FilePart part;
   part.file = file.fileUser->GetMainFile();
@@ -204,7 +242,7 @@ DBError DBTransaction::Store(File& file) {
   file.Prepare(*this);
   if (!file.ChangesFile()) {  // which may be one that can't be changed
     part.error = part.write();
-  } else if (file.CanBeWrittenByOthers()) {
+  } else if (!file.isJoint && file.CanBeWrittenByOthers()) {
     file.tables.begin()->second.proxy->GetFacts().GetCommitLine().Write(part, WriteParts);
   } else {
     WriteParts({&part});

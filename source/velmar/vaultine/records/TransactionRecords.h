@@ -28,6 +28,7 @@
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBHeldCalculator.h"
 #include "vaultine/schema/RowKey.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/values/DBRowValues.h"
 
 // What a transaction holds: its files, their tables, and the records of each. For the parts of DBTransaction alone.
@@ -395,6 +396,7 @@ struct DBTransaction::File {
   std::uint64_t committed = 0;  // how many changes there were
   bool isInFile = false;        // he writes the number there with the records
   std::uint64_t longSize = 0;   // of the values in the temporary file, when they were checked
+  bool isJoint = false;  // whoever stores it has it already, with the lists of its tables and other files
   std::map<HBSerialKey<5>, Table> tables;
 
   // Commits, and whoever copies the file or has paused it, keep each other off.
@@ -460,11 +462,28 @@ struct DBTransaction::File {
   bool IsInPlace() const;  // all that the file is to get
   // Whether somebody else has, or an edit of fields, since its records were locked first.
   bool HasChangedAtHost(DBTransaction const& transaction) const;
+  std::uint64_t GetDisk() const;
+  class Joint;
   void Prepare(DBTransaction& transaction);
   void KeepFormerRows() const;
   DBError Write();  // by whoever has the file and the lists of its tables
   DBError WriteTable(HBSerialKey<5> const& key, Table& table);
   void WriteOwnTables();  // those that no host has
+};
+
+// The files of this process that a commit changes on one disk, when there are several: after a kill all of them have their parts, or none.
+// One that stands still keeps nobody from files on others.
+class DBTransaction::File::Joint {
+public:
+  Joint(DBTransaction& transaction, std::uint64_t disk);
+  ~Joint();
+  Joint(Joint const&) = delete;
+  Joint& operator=(Joint const&) = delete;
+
+private:
+  std::vector<File*> mFiles;
+  std::vector<DBRidList*> mLists;
+  std::optional<HBJointChange> mChange;
 };
 
 // Whether a host knows that he has stored the commit with this number, which he couldn't answer. Others may have changed the records

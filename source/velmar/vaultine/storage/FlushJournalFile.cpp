@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "support/Digits.h"
 #include "support/Directory.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/CheckSum.h"
 #include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -130,7 +132,64 @@ bool WasMadeAfterChangesOf(UniversalPath const& journal, File const& database) {
          order(made.stx_btime) > order(written.stx_mtime);
 }
 
+struct JointFlush {
+  std::uint32_t state = kIdle;
+  std::uint64_t number = 0;  // 0: it is a step for itself
+  std::vector<UniversalPath> journals{};
+};
+
+JointFlush ReadJointFlush(UniversalPath const& path) {
+  File journal(path);
+  unsigned char state[kStateSize];
+  unsigned char block[kBlock];
+  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return {};
+  JointFlush flush{GetBig32(state + kStateAt)};
+  if (flush.state != kCommitted && flush.state != kWaits) return {};
+  std::uint32_t const at = GetBig32(state + 20) + CountTableBlocks(GetBig32(state + 16));
+  std::size_t length = 0;
+  if (!ReadWhole(journal, block, kBlock, std::int64_t{kBlock} * at) ||
+      CheckSum(0, block + 8, kBlock - 8) != GetBig64(block) || GetBig64(block + 8) != GetBig64(state + 32) ||
+      (length = GetBig16(block + 24)) > kBlock - 26)
+    return {};
+  flush.number = GetBig64(block + 16);
+  for (std::string_view paths(reinterpret_cast<char const*>(block) + 26, length); !paths.empty();) {
+    std::size_t const end = std::min(paths.find('\0'), paths.size() - 1);
+    flush.journals.emplace_back(unistring::FromUTF8(paths.substr(0, end)));
+    paths.remove_prefix(end + 1);
+  }
+  return flush;
+}
+
+void CommitJointFlush(UniversalPath const& path) {
+  File journal(path);
+  unsigned char state[kStateSize];
+  if (journal.Open(File::kPermissionReadWrite) != 0 || !ReadBlock(journal, state)) return;
+  PutBig32(state + kStateAt, kCommitted);
+  std::uint32_t written = 0;
+  if (journal.Write(state + kStateAt, 4, kStateAt, written) == 0) static_cast<void>(journal.Flush(false));
+}
+
 }  // namespace
+
+// While one waits none of its pages has taken its place. So whatever can't be read or written here leaves a sound database.
+void SettleJointFlush(UniversalPath const& path) {
+  JointFlush const own = ReadJointFlush(path);
+  bool isCommitted = own.state == kCommitted;
+  std::vector<UniversalPath> waiting;
+  for (UniversalPath const& named : own.journals) {
+    UniversalPath beside = path;  // all may have been moved, or copied
+    beside.SetName(named.GetName());
+    for (UniversalPath const& place : {beside, named}) {
+      JointFlush const other = ReadJointFlush(place);
+      if (other.number != own.number) continue;
+      isCommitted = isCommitted || other.state == kCommitted;
+      if (other.state == kWaits) waiting.push_back(place);
+      break;
+    }
+  }
+  if (!isCommitted) return;
+  for (UniversalPath const& place : waiting) CommitJointFlush(place);
+}
 
 void Discard(UniversalPath const& path) {
   File journal(path);

@@ -22,7 +22,8 @@ namespace Velmar::FlushJournalFile {
 //
 //      0  "HBAMFLSH"
 //      8  state: 0 nothing to do, 1 begun, 2 committed, 3 committed in a file on another disk, which has the rest of this,
-//         4 committed for the database that has its check sum in its header, and over for any other
+//         4 committed for the database that has its check sum in its header, and over for any other, 5 committed if another one is
+//         that has the same number in its joint block, and else only begun
 //     12  length of the database in pages, after the flush
 //     16  number of pages of the flush
 //     20  the block where their table begins
@@ -40,9 +41,13 @@ namespace Velmar::FlushJournalFile {
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
 //
+// The flushes of databases that were changed together are one step. Behind the table of each is a joint block then: u64 check sum of what
+// follows in it, u64 that of the table, u64 number of the step, u16 length, UTF-8 paths of all these journals, each with a zero behind it.
+//
 // Page 7 in block 1 has 00 00 00 07  00 00 00 01, and its sum.
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
+constexpr std::uint32_t kStateAt = 8;
 constexpr std::uint32_t kStateSize = 84;
 constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kFolderAt = 512;
@@ -51,6 +56,9 @@ constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;
 constexpr std::uint32_t kIsElsewhere = 3;
 constexpr std::uint32_t kIsLeft = 4;
+constexpr std::uint32_t kWaits = 5;
+
+constexpr std::uint32_t CountTableBlocks(std::uint32_t pages) { return (pages * 16 + kBlock - 1) / kBlock; }
 
 UniversalPath JournalPath(File const& file);  // the usual place
 // Where a flush has its journal when the disk of the database is full, or no file can be made beside it: the first of these
@@ -63,6 +71,8 @@ inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
 }
 
+// Of a step that several databases have in common: whoever is opened first commits for all what one of them has committed.
+void SettleJointFlush(UniversalPath const& path);
 // A power cut could bring it back beside a database that has changed since, so it says first that it is over.
 void Discard(UniversalPath const& path);
 // The journal of a database whose name is used by another one now goes on under its number. That database may even be

@@ -10,6 +10,7 @@
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBFileHeader.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -383,6 +384,8 @@ Error HBFile::Close() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
   bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);
+  if (isKept && HJointFiles::Has(*this))
+    static_cast<void>(Flush());  // with the others, for which nobody waits below
   // This may take long, and asks whether to go on: meanwhile others use the file. It changes many pages, and a disk without room for
   // these must not take along what was committed before.
   bool const isStopped = givesRoom && (mFirstWriteDone || HasChangedPages()) &&
@@ -479,6 +482,7 @@ Error HBFile::RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary
 
 Error HBFile::Pause() {
   if (mType != kCurrentFormat || !IsOpen()) return WhyClosed();
+  if (HJointFiles::Has(*this)) static_cast<void>(Flush());  // as above
   // This may take long, and asks whether to go on: meanwhile others use the file.
   if (mFirstWriteDone || HasChangedPages()) {
     if (Error const error = RemoveFreeBlocks(); error != 0) return error;

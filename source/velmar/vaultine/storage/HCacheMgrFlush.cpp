@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <chrono>
 #include <cstring>
 #include <exception>
 #include <new>
@@ -10,13 +11,16 @@
 
 #include "HBFile.h"
 #include "support/Debug.h"
+#include "support/LockOrder.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/storage/FourKBuffer.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
+#include "vaultine/storage/HFileLock.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/storage/HPageChange.h"
 
@@ -151,9 +155,14 @@ public:
   ~Flush() {
     mFile.mFlushing.Release();
     ReleaseFile();
+    if (mIsKept) mFile.LetGo();
   }
   Flush(Flush const&) = delete;
   Flush& operator=(Flush const&) = delete;
+
+  // Files that have had joint changes with this one come along. Whoever has it locked tries for a moment to have them, too: false when
+  // somebody keeps one of them busy.
+  bool TakeOthers();
 
   // With a length the file has so many pages afterwards.
   Error Write(std::uint32_t length = 0) {
@@ -164,6 +173,9 @@ public:
       return WriteAll(length);
     } catch (std::exception const&) {  // for want of memory
       // What was taken from the cache would never reach the disk.
+      for (auto const& other : mOthers) {
+        if (other->mJournal.HasFlush()) other->mFile.ForceClose(kErrorReadWrite);
+      }
       mFile.ForceClose(kErrorReadWrite);
       return mFile.WhyClosed();
     }
@@ -179,16 +191,15 @@ private:
   HFrame* Pin(HBFile::ChangedPage const& changed) {
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
-  Error WriteAll(std::uint32_t length) {
-    if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
-    if (length != 0) mJournal.SetHasTail(true);
-    Error const error = Mark();
-    ReleaseFile();
-    if (!mJournal.HasFlush()) return error;
-    StoreMarked();
-    HBBesideFile::Sync(mFile);
-    return Commit(length) ? End(length) : PutBack();
+  bool MayTakeOthers() const;
+  bool GrabWithOthers();
+  void AddOther(HBFile& other) {
+    mOthers.push_back(std::make_unique<Flush>(mCache, other));
+    mOthers.back()->mIsKept = true;
   }
+  Error WriteAll(std::uint32_t length);
+  Error Begin(std::uint32_t length);
+  static void CommitAll(std::vector<Flush*> const& flushes);
   std::uint32_t GetLengthOfTree();
   void RenewEndAtRest();
   Error Mark();
@@ -204,17 +215,136 @@ private:
   HFlushJournal& mJournal = *mFile.mFlushJournal;
   HBTranLogManager* mLog = nullptr;  // of the file when the flush began
   std::vector<HBFile::ChangedPage> mPages;
+  std::uint32_t mLength = 0;
   bool mHoldsFile;
+  bool mIsKept = false;
+  bool mIsCommitted = false;
+  std::vector<std::unique_ptr<Flush>> mOthers;
 };
 
 HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
     : mCache(cache), mFile(file), mHoldsFile(!isLocked) {
+  if (GrabWithOthers()) return;
   for (;;) {
     file.WriterGrab(isLocked);
     assert(file.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
     if (file.mFlushing.TryGrab()) return;
     file.WriterRelease(isLocked);
     MutexHolder const untilItEnds(file.mFlushing);
+  }
+}
+
+// Whoever has another file locked, too, may be in the midst of a change there, and goes without.
+bool HCacheMgr::Flush::MayTakeOthers() const {
+  std::uint32_t const own = mFile.GetHBAMLock().IsMine() ? mFile.mFileLock->GetDepth() : 0;
+  return HJointFiles::Has(mFile) && HBEngine::sEngine->LocksFilesApart() && !mJournal.IsLast() &&
+         !LockOrder::HasMoreThan(own);
+}
+
+// Waits for one at a time, while it has no other. False when there are none.
+bool HCacheMgr::Flush::GrabWithOthers() {
+  if (LockOrder::HasFile() || !MayTakeOthers()) return false;
+  for (;;) {
+    std::vector<HBFile*> files{&mFile};
+    HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
+      if (other.IsFilePaused()) return;
+      other.Keep();
+      files.push_back(&other);
+    });
+    HJointFiles::Grab(files);
+    auto const busy =
+        std::find_if_not(files.begin(), files.end(), [](HBFile* file) { return file->mFlushing.TryGrab(); });
+    bool isWhole = busy == files.end();
+    HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
+      isWhole =
+          isWhole && (other.IsFilePaused() || std::find(files.begin(), files.end(), &other) != files.end());
+    });
+    if (isWhole) {
+      std::for_each(files.begin() + 1, files.end(), [this](HBFile* other) { AddOther(*other); });
+      return true;
+    }
+    std::for_each(files.begin(), busy, [](HBFile* file) { file->mFlushing.Release(); });
+    for (HBFile* const file : files) file->WriterRelease();
+    if (busy != files.end()) MutexHolder const untilItEnds((*busy)->mFlushing);
+    std::for_each(files.begin() + 1, files.end(), [](HBFile* other) { other->LetGo(); });
+  }
+}
+
+bool HCacheMgr::Flush::TakeOthers() {
+  constexpr std::chrono::milliseconds kLongest(20);
+  if (!mOthers.empty() || !MayTakeOthers()) return true;
+  auto const end = std::chrono::steady_clock::now() + kLongest;
+  for (;;) {
+    HBFile* next = nullptr;
+    HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
+      bool const isTaken = std::any_of(mOthers.begin(), mOthers.end(),
+                                       [&](auto const& taken) { return &taken->mFile == &other; });
+      if (next || isTaken || other.IsFilePaused()) return;
+      other.Keep();
+      next = &other;
+    });
+    if (!next) return true;
+    auto const tryToTake = [next] {
+      if (!next->TryWriterGrab()) return false;
+      if (next->mFlushing.TryGrab()) return true;
+      next->WriterRelease();
+      return false;
+    };
+    while (!tryToTake()) {
+      if (std::chrono::steady_clock::now() < end) continue;
+      next->LetGo();
+      mOthers.clear();
+      return false;
+    }
+    AddOther(*next);
+  }
+}
+
+Error HCacheMgr::Flush::Begin(std::uint32_t length) {
+  if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
+  if (length != 0) mJournal.SetHasTail(true);
+  mLength = length;
+  return Mark();
+}
+
+Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
+  Error error = Begin(length);
+  std::vector<HBFile*> files{&mFile};
+  std::vector<Flush*> flushes;
+  if (mJournal.HasFlush()) flushes.push_back(this);
+  for (auto const& other : mOthers) {
+    files.push_back(&other->mFile);
+    if (error == 0 && other->mFile.IsOpen() && other->Begin(0) == 0 && other->mJournal.HasFlush())
+      flushes.push_back(other.get());
+  }
+  if (error == 0) HJointFiles::BeginFlush(files);
+  ReleaseFile();
+  for (auto const& other : mOthers) other->ReleaseFile();
+  for (Flush* const flush : flushes) {
+    flush->StoreMarked();
+    HBBesideFile::Sync(flush->mFile);
+  }
+  CommitAll(flushes);
+  for (Flush* const flush : flushes) {
+    Error const ended = flush->mIsCommitted ? flush->End(flush->mLength) : flush->PutBack();
+    if (flush == this) error = ended;
+  }
+  HJointFiles::EndFlush(files);
+  return error;
+}
+
+// After a kill the next openings end all of them, or none. The first one commits for the others, which are ready by then; and before any page
+// takes the place of another each of these says for itself that it is committed. One that the disk has no room for waits alone: that may take
+// days, and whatever is committed in the others meanwhile would be lost with it.
+void HCacheMgr::Flush::CommitAll(std::vector<Flush*> const& flushes) {
+  std::vector<HFlushJournal*> journals;
+  for (Flush* const flush : flushes) journals.push_back(&flush->mJournal);
+  if (flushes.size() > 1) HFlushJournal::Join(journals);
+  for (std::size_t i = flushes.size(); i-- > 0;) {
+    flushes[i]->mIsCommitted = flushes[i]->Commit(flushes[i]->mLength);
+  }
+  for (Flush* const flush : flushes) {
+    if (flush->mIsCommitted && !flush->mJournal.CommitWithFirst()) flush->mFile.ForceClose(kErrorReadWrite);
   }
 }
 
@@ -400,14 +530,17 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
 // The file may have been paused while this waited for it.
 Error HCacheMgr::WriteInPassing(HBFile& file) {
   Flush flush(*this, file, false);
-  if (!file.IsFilePaused()) return flush.Write();
-  return file.HasChangedPages() ? kErrorRetry : 0;
+  if (file.IsFilePaused()) return file.HasChangedPages() ? kErrorRetry : 0;
+  static_cast<void>(flush.TakeOthers());
+  return flush.Write();
 }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
   if (file.GetKind() == File::kKindTemporary)
     return length != 0 && file.IsOpen() ? file.SetPagedEOF(length, HPage::kBlockSize) : file.WhyClosed();
-  return Flush(*this, file, locked).Write(length);
+  Flush flush(*this, file, locked);
+  static_cast<void>(flush.TakeOthers());
+  return flush.Write(length);
 }
 
 // False, and nothing is done, for a file that a large operation keeps busy.
@@ -433,7 +566,9 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
     return true;
   }
   Flush flush(*this, file);
-  if (!file.IsFilePaused()) static_cast<void>(flush.Write());  // meanwhile
+  if (file.IsFilePaused()) return true;  // meanwhile
+  if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
+  static_cast<void>(flush.Write());
   return true;
 }
 

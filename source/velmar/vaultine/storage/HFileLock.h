@@ -31,6 +31,8 @@ public:
   void Release() override;
   bool TryGrab(Thread* thread = nullptr) override;
 
+  std::uint32_t GetDepth() const noexcept { return mDepth; }  // of the thread that has it
+
   // Takes the mutex only if that is free and nobody shares, this thread included.
   bool TryGrabAlone();
 

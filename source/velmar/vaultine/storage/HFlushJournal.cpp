@@ -10,11 +10,13 @@
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Digits.h"
+#include "support/Random.h"
 #include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/CheckSum.h"
 #include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/FlushJournalFile.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {
@@ -332,6 +334,8 @@ void HFlushJournal::NoteLogged(std::uint32_t group) {
 void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number) {
   std::lock_guard lock(mMutex);
   mFlushing = true;
+  mJoint.clear();
+  mWaits = false;
   mLengthBefore = length;
   mSCN = scn;
   mIsDiskFull = false;
@@ -473,10 +477,11 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   std::vector<unsigned char> table;
   std::uint32_t at = 0;
   std::uint32_t count = 0;
+  bool const isJoint = !mJoint.empty() && !mSpare;
   {
     std::lock_guard lock(mMutex);
     count = static_cast<std::uint32_t>(mTaken.size());
-    std::uint32_t const blocks = (count * 16 + kBlock - 1) / kBlock;
+    std::uint32_t const blocks = CountTableBlocks(count) + (isJoint ? 1 : 0);
     table.resize(std::size_t{blocks} * kBlock);
     unsigned char* entry = table.data();
     for (auto const& [page, image] : mTaken) {
@@ -491,10 +496,48 @@ bool HFlushJournal::Seal(std::uint32_t length) {
       mTableBlocks = blocks;
     }
   }
+  std::size_t const size = std::size_t{CountTableBlocks(count)} * kBlock;
+  std::uint64_t const check = CheckSum(0, table.data(), size);
+  if (isJoint) {
+    unsigned char* const block = &table[size];
+    std::copy(mJoint.begin(), mJoint.end(), block + 16);
+    PutBig64(block + 8, check);
+    PutBig64(block, CheckSum(0, block + 8, kBlock - 8));
+  }
   File& file = mSpare ? *mSpare : *mFile;
-  return WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
-         WriteState(file, kCommitted, length, at, count, CheckSum(0, table.data(), table.size())) &&
-         (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
+  bool const waits = isJoint && mFollows;
+  bool const isWritten =
+      WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
+      WriteState(file, waits ? kWaits : kCommitted, length, at, count, check);
+  mWaits = waits && isWritten;
+  return isWritten && (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
+}
+
+void HFlushJournal::Join(std::vector<HFlushJournal*> const& journals) {
+  std::string joint(10, '\0');
+  for (HFlushJournal const* const journal : journals) {
+    if (!journal->mWorks) return;  // on a full disk
+    joint += journal->mFile->GetResolvedPath().GetCommandLineFormat().ToUTF8() + '\0';
+  }
+  auto* const bytes = reinterpret_cast<unsigned char*>(joint.data());
+  if (joint.size() > kBlock - 16 || !Random::Bytes(bytes, 8)) return;
+  PutBig16(bytes + 8, static_cast<std::uint16_t>(joint.size() - 10));
+  for (HFlushJournal* const journal : journals) {
+    journal->mJoint = joint;
+    journal->mFollows = journal != journals.front();
+  }
+}
+
+// A fault that passes costs nothing.
+bool HFlushJournal::CommitWithFirst() {
+  if (!std::exchange(mWaits, false)) return true;
+  auto const write = [this] {
+    unsigned char state[4];
+    PutBig32(state, kCommitted);
+    std::uint32_t written = 0;
+    return mFile->Write(state, sizeof state, kStateAt, written) == 0;
+  };
+  return (write() || write()) && (mFile->Flush(false) == 0 || Renew() || MayGoWithout());
 }
 
 bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
@@ -535,6 +578,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
 void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
+  mJoint.clear();
   for (auto& [page, image] : mTaken) {
     if (!image.isSpare) continue;
     auto memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
@@ -650,6 +694,7 @@ Error HFlushJournal::End() {
 }
 
 void HFlushJournal::Close(bool closedCleanly) {
+  HJointFiles::Forget(mDatabase);
   ForgetAll();
   mFlushing = false;
   mIsLast = false;

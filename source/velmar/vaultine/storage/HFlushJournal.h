@@ -71,6 +71,7 @@ public:
   // The flush of a logged file has a number, and without a journal there is none.
   void Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number);
   void SetIsLast() noexcept { mIsLast = true; }  // before it begins
+  bool IsLast() const noexcept { return mIsLast; }
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
@@ -81,6 +82,10 @@ public:
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
   // back.
   bool Commit(std::uint32_t length, bool exact);
+  // Makes one step of several flushes that are about to commit. The first one has to do so last, and then the others commit with it, before
+  // a page of theirs takes its place; false when a disk fails. One that finds no room in its usual place is a step for itself.
+  static void Join(std::vector<HFlushJournal*> const& journals);
+  bool CommitWithFirst();
   void PutBack();
   // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
   // left when there is no room for it anywhere.
@@ -188,6 +193,9 @@ private:
   std::atomic<bool> mFlushing{false};
   bool mIdle = true;
   bool mHasTail = false;  // the flush's
+  std::string mJoint;     // the flush's joint block, behind its sums; empty when it is one for itself
+  bool mFollows = false;  // another one there,
+  bool mWaits = false;    // and has yet to commit with that
 };
 
 }  // namespace Velmar

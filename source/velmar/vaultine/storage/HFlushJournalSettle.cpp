@@ -347,6 +347,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
       MakeWayFor(file);  // somebody works with it, perhaps for a database that was here
     if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
   }
+  if (writes) SettleJointFlush(journal.GetPath());
   if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
   Broken broken;
   if (Error const error = ReadState(journal, missing, broken); error != 0 && !insists) return error;

@@ -7,6 +7,7 @@
 #include "support/Random.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFlushJournal.h"
 #include "vaultine/tranlog/TLBytes.h"
@@ -136,7 +137,9 @@ bool TLHBFile::Collect(std::size_t mostPages) {
     mChanged.clear();
   }
   SortOut(mCollected);
-  bool const isDone = mCollected.empty() || (mCollected.size() <= mostPages && CopyPages());
+  // The log has each file for itself. What several have in common a flush brings to the disk at once.
+  bool const isDone =
+      !HJointFiles::Has(mFile) && (mCollected.empty() || (mCollected.size() <= mostPages && CopyPages()));
   mFile.WriterRelease();
   if (!isDone) PutBack();
   return isDone;

@@ -1,0 +1,132 @@
+#include "vaultine/storage/HBJointChange.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <utility>
+
+#include "vaultine/storage/HBEngine.h"
+
+namespace Velmar {
+
+namespace {
+
+struct Group {
+  std::vector<HBFile*> files;
+  bool isFlushing = false;
+  std::chrono::steady_clock::time_point firstAttempt{};
+
+  bool Has(HBFile const* file) const { return std::find(files.begin(), files.end(), file) != files.end(); }
+};
+
+std::mutex sMutex;
+std::vector<Group> sGroups;  // of those that no flush has yet, a file is in one at most
+std::atomic<bool> sHasAny{false};
+
+// A forked process has none: its files are the parent's, or changed by itself alone.
+bool HasAny() { return sHasAny && !HBEngine::IsForked(); }
+
+void Remove(HBFile const* file, bool isFlushing) {
+  for (Group& group : sGroups) {
+    if (group.isFlushing == isFlushing) std::erase(group.files, file);
+  }
+  std::erase_if(sGroups, [](Group const& group) { return group.files.size() < 2; });
+  sHasAny = !sGroups.empty();
+}
+
+}  // namespace
+
+HBJointChange::HBJointChange(std::vector<HBFile*> const& files) : mFiles(files) {
+  for (HBFile* const file : mFiles) file->MakeRoomInCache();
+  HJointFiles::Grab(mFiles);
+  for (HBFile* const file : mFiles) mChanges.emplace_back(file);
+  for (HBFile* const file : mFiles) file->WriterRelease();
+}
+
+HBJointChange::~HBJointChange() {
+  if (!HBEngine::IsForked()) HJointFiles::Add(mFiles);
+}
+
+void HJointFiles::Grab(std::vector<HBFile*> files) {
+  bool const areApart = HBEngine::sEngine->LocksFilesApart();
+  for (std::size_t held = 0; held < files.size();) {
+    if (held == 0 || !areApart) {
+      files[held++]->WriterGrab();
+    } else if (files[held]->TryWriterGrab()) {
+      ++held;
+    } else {
+      for (std::size_t i = 0; i < held; ++i) files[i]->WriterRelease();
+      std::swap(files.front(), files[held]);
+      held = 0;
+    }
+  }
+}
+
+void HJointFiles::Add(std::vector<HBFile*> files) {
+  std::lock_guard const lock(sMutex);
+  std::erase_if(sGroups, [&](Group const& group) {
+    if (group.isFlushing ||
+        std::none_of(files.begin(), files.end(), [&](auto* file) { return group.Has(file); }))
+      return false;
+    for (HBFile* const file : group.files) {
+      if (std::find(files.begin(), files.end(), file) == files.end()) files.push_back(file);
+    }
+    return true;
+  });
+  sGroups.push_back({std::move(files)});
+  sHasAny = true;
+}
+
+bool HJointFiles::Has(HBFile const& file) {
+  if (!HasAny()) return false;
+  std::lock_guard const lock(sMutex);
+  return std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) { return group.Has(&file); });
+}
+
+void HJointFiles::ForEachOther(HBFile const& file, std::function<void(HBFile&)> const& use) {
+  if (!HasAny()) return;
+  std::lock_guard const lock(sMutex);
+  for (Group const& group : sGroups) {
+    if (group.isFlushing || !group.Has(&file)) continue;
+    for (HBFile* const other : group.files) {
+      if (other != &file) use(*other);
+    }
+  }
+}
+
+bool HJointFiles::MayWait(HBFile const& file) {
+  constexpr std::chrono::seconds kLongest(3);
+  std::lock_guard const lock(sMutex);
+  for (Group& group : sGroups) {
+    if (group.isFlushing || !group.Has(&file)) continue;
+    auto const now = std::chrono::steady_clock::now();
+    if (group.firstAttempt == std::chrono::steady_clock::time_point{}) group.firstAttempt = now;
+    return now - group.firstAttempt < kLongest;
+  }
+  return true;
+}
+
+void HJointFiles::BeginFlush(std::vector<HBFile*> const& files) {
+  if (!HasAny()) return;
+  std::lock_guard const lock(sMutex);
+  for (HBFile const* const file : files) Remove(file, false);
+  if (files.size() < 2) return;
+  sGroups.push_back({files, true});
+  sHasAny = true;
+}
+
+void HJointFiles::EndFlush(std::vector<HBFile*> const& files) {
+  if (files.size() < 2) return;
+  std::lock_guard const lock(sMutex);
+  for (HBFile const* const file : files) Remove(file, true);
+}
+
+void HJointFiles::Forget(HBFile const& file) {
+  if (!HasAny()) return;
+  std::lock_guard const lock(sMutex);
+  Remove(&file, false);
+  Remove(&file, true);
+}
+
+}  // namespace Velmar

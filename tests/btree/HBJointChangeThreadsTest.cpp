@@ -1,0 +1,142 @@
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <thread>
+
+#include "../support/FileFaults.h"
+#include "TreeFile.h"
+#include "vaultine/storage/HBJointChange.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+namespace {
+
+// Files that have the same numbers, since each change brings one to all of them.
+class JointFiles {
+public:
+  JointFiles() {
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    for (std::size_t i = 0; i < mFiles.size(); ++i) {
+      mFiles[i] = std::make_unique<HBFile>(mTree.GetPath(std::to_string(i) + ".jkd12"));
+      EXPECT_EQ(mFiles[i]->CreateOpen(), 0);
+    }
+  }
+  HBFile& operator[](std::size_t i) const { return *mFiles[i]; }
+  void Put(std::uint32_t number) {
+    HBJointChange const change({mFiles[0].get(), mFiles[1].get(), mFiles[2].get()});
+    for (auto const& file : mFiles)
+      HBPosition(file.get(), KNull).Put(HBInt32Key(number), kValue, sizeof kValue);
+  }
+  void Close() {
+    for (auto const& file : mFiles) static_cast<void>(file->Close());
+  }
+  // How many they have; -1 when they differ.
+  int OpenAndCount(std::size_t first) {
+    std::array<std::string, 3> texts;
+    for (std::size_t i = first; i < first + 3; ++i) {
+      HBFile& file = *mFiles[i % 3];
+      if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return -2;
+      texts[i % 3] = Show(HBPosition(&file, KNull));
+    }
+    return texts[0] == texts[1] && texts[1] == texts[2]
+               ? static_cast<int>(std::count(texts[0].begin(), texts[0].end(), '='))
+               : -1;
+  }
+
+private:
+  static constexpr char kValue[200] = {};
+  TreeFile mTree;
+  std::array<std::unique_ptr<HBFile>, 3> mFiles;
+};
+
+// At each write and each sync of the flush in turn. What only fails once takes nothing away.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
+  for (int const error : {0, EIO, ENOSPC}) {
+    for (auto const operation : {FileFaults::kWrite, FileFaults::kFlush}) {
+      bool isReached = true;
+      for (int at = 1; isReached; ++at) {
+        SCOPED_TRACE(testing::Message()
+                     << (error ? "error " : "power cut ") << error << " at " << operation << " " << at);
+        JointFiles files;
+        files.Put(1);
+        ASSERT_EQ(files[0].Flush(), 0);
+        {
+          FileFaults faults;
+          if (error == 0) {
+            faults.CutPowerAt(operation, at, static_cast<std::uint64_t>(at) % 4);
+          } else {
+            faults.Fail(operation, at, error);
+          }
+          files.Put(2);
+          static_cast<void>(files[1].Flush());
+          isReached = faults.GetCount(operation) >= at;
+          if (error == 0 && !isReached) faults.CutPower();
+          files.Close();
+        }
+        int const count = files.OpenAndCount(static_cast<std::size_t>(at));
+        EXPECT_TRUE(count == 2 || (error == 0 && isReached && count == 1)) << count;
+      }
+    }
+  }
+}
+
+// The disk is full, and one of them has to grow, perhaps for days.
+TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForKeepsTheOthersFromNoFlush) {
+  struct NoRoom : FileWatcher {
+    explicit NoRoom(HBFile const& file) {
+      EXPECT_EQ(::stat(file.GetPath().StdioPath().c_str(), &full), 0);
+      sWatcher = this;
+    }
+    ~NoRoom() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat file;
+      bool const grows = operation == kWrite && offset + static_cast<std::int64_t>(size) > full.st_size;
+      return grows && ::fstat(descriptor, &file) == 0 && file.st_ino == full.st_ino ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    struct stat full;
+  };
+  constexpr std::uint32_t kChanges = 100;
+  JointFiles files;
+  files.Put(0);
+  ASSERT_EQ(files[0].Flush(), 0);
+  {
+    NoRoom const disk(files[1]);
+    for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
+    EXPECT_EQ(files[0].Flush(), 0);
+    EXPECT_EQ(files[1].Flush(), kErrorDiskFull);
+  }
+  files.Close();
+  EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges));
+}
+
+// Whoever flushes one file takes the others along, while they are changed together and alone.
+TEST(HBJointChangeThreadsTest, FlushesAndChangesDontWaitForEachOtherForEver) {
+  constexpr std::uint32_t kChanges = 300;
+  JointFiles files;
+  std::atomic<int> working{3};
+  std::vector<std::thread> threads;
+  for (std::uint32_t thread = 0; thread < 3; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (std::uint32_t i = 0; i < kChanges; ++i) {
+        files.Put(i * 3 + thread);
+        HBPosition(&files[thread], KNull).Put(HBInt32Key(kChanges * 3), "", 0);
+      }
+      --working;
+    });
+  }
+  threads.emplace_back([&] {
+    for (std::size_t i = 0; working != 0; ++i) {
+      EXPECT_EQ(files[i % 3].Flush(), 0);
+      EXPECT_EQ(files[i % 2].Pause(), 0);
+      files[i % 2].Resume();
+    }
+  });
+  while (working != 0) HBEngine::sEngine->GetCacheMgr()->FlushEntireCache();
+  for (std::thread& thread : threads) thread.join();
+  files.Close();
+  EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges * 3 + 1));
+}
+
+}  // namespace
+}  // namespace Velmar

@@ -1,0 +1,155 @@
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "../support/Killed.h"
+#include "../support/WaitFor.h"
+#include "HBTranLogManagerMain.h"
+#include "Shop.h"
+#include "vaultine/storage/HCacheMgr.h"
+
+namespace Velmar {
+namespace {
+
+constexpr int kInAll = 1000;
+
+// Two files of one application, in a process of their own. What a transfer takes from the one it brings to the other.
+class TwoAccounts : public Shop {
+public:
+  explicit TwoAccounts(std::string const& folder, bool isLogged = false) : Shop(folder) {
+    if (!isLogged) return;
+    HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+    log.SetPrefLogPath(UniversalPath(unistring::FromUTF8(folder + "/log/")));
+    log.SetPrefLogSize(2, 1);
+    if (log.Startup() != 0) std::abort();
+  }
+  void TestBody() override {}
+
+  bool Make() {
+    SetUp();
+    AddOrder(u"Ann", unistring::FromASCII(std::to_string(kInAll / 2)), u"1");
+    return session.CloseFileUser(file) == 0 &&
+           std::filesystem::copy_file(engine.GetPath(kNames[0]).StdioPath(),
+                                      engine.GetPath(kNames[1]).StdioPath());
+  }
+  bool Open(int first = 0) {
+    InstallIndexes();
+    InstallCursors();
+    for (int const i : {first, 1 - first}) {
+      if (session.OpenFileUser(files[i], engine.GetPath(kNames[i])) != 0) return false;
+    }
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    orders = HBSerialKey<5>(files[0]->GetTableCatalog().GetKeyByName(u"Orders"));
+    return true;
+  }
+  int GetAmount(int i) {
+    DBRecordCursor cursor(*files[i], orders);
+    return cursor.GetNext() ? std::stoi(Get(cursor, u"Quantity")) : -1;
+  }
+  bool Transfer(int amount) {
+    DBTransaction transaction;
+    for (int const i : {0, 1}) {
+      int const now = GetAmount(i) + (i == 0 ? -amount : amount);
+      DBRecordCursor cursor(*files[i], orders);
+      if (!cursor.GetNext() ||
+          Put(cursor, transaction, u"Quantity", unistring::FromASCII(std::to_string(now))) != 0)
+        return false;
+    }
+    return transaction.Commit() == 0 && HBEngine::sEngine->GetCacheMgr()->FlushEntireCache();
+  }
+  bool AddToBoth(DBTransaction& transaction) {
+    return std::all_of(std::begin(files), std::end(files), [&](auto const& each) {
+      DBRecordCursor cursor(*each, orders);
+      return cursor.Create(transaction) == 0 && Put(cursor, transaction, u"Customer", u"Ann") == 0;
+    });
+  }
+  void AddToShop() {
+    file = files[0];
+    AddOrder(u"Bob", u"0", u"1");
+  }
+  HBFile& GetBank() const { return *files[1]->GetMainFile(); }
+  bool AreSound() {
+    return files[0]->GetMainFile()->Verify(nullptr) == 0 && files[1]->GetMainFile()->Verify(nullptr) == 0;
+  }
+
+private:
+  static constexpr char const* kNames[] = {"Shop.jkd12", "Bank.jkd12"};
+  std::shared_ptr<DBFileUser> files[2];
+};
+
+// Before each of its writes in turn. The next process is killed as well, while it opens them, and begins with either.
+TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
+  constexpr int kLongestOpening = 12;  // in writes
+  auto const copy = [](TestFolder const& from, TestFolder const& to) {
+    std::filesystem::copy(from.GetPath(), to.GetPath(), std::filesystem::copy_options::recursive);
+  };
+  TestFolder const made;
+  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(made.GetPath()).Make() ? 0 : 1; })), 0);
+  for (bool const isLogged : {false, true}) {
+    int result = -1;
+    int at = 0;
+    for (; result == -1; ++at) {
+      SCOPED_TRACE(testing::Message() << "killed at " << at << (isLogged ? " with a log" : ""));
+      TestFolder const folder;
+      copy(made, folder);
+      result = WaitForProcess(StartProcess([&] {
+        TwoAccounts accounts(folder.GetPath(), isLogged);
+        if (!accounts.Open() || !accounts.Transfer(1)) return 1;
+        Killer const killer(at);
+        return accounts.Transfer(10) ? 0 : 1;
+      }));
+      int const first = at % 2;
+      WaitForProcess(StartProcess([&] {
+        TwoAccounts accounts(folder.GetPath(), isLogged);
+        Killer const killer(at / 2 % kLongestOpening);
+        return accounts.Open(first) ? 0 : 1;
+      }));
+      EXPECT_EQ(WaitForProcess(StartProcess([&] {
+                  TwoAccounts accounts(folder.GetPath(), isLogged);
+                  if (!accounts.Open(1 - first) || !accounts.AreSound()) return 1;
+                  return accounts.GetAmount(0) + accounts.GetAmount(1) == kInAll ? 0 : 2;
+                })),
+                0);
+    }
+    EXPECT_EQ(result, 0);
+    EXPECT_GT(at, 10);
+  }
+}
+
+// By a large change, or since its disk stands still. Who waits for it has nothing of the other one yet.
+TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
+  TestFolder const folder;
+  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+  TwoAccounts accounts(folder.GetPath());
+  ASSERT_TRUE(accounts.Open());
+  DBTransaction transaction;
+  ASSERT_TRUE(accounts.AddToBoth(transaction));
+  ASSERT_EQ(transaction.Commit(), 0);  // the next one reads nothing of them
+  ASSERT_TRUE(accounts.AddToBoth(transaction));
+  accounts.GetBank().WriterGrab();
+  std::atomic<pid_t> thread{0};
+  std::thread payer([&] {
+    thread = ::gettid();
+    EXPECT_EQ(transaction.Commit(), 0);
+  });
+  EXPECT_TRUE(WaitFor([&] {  // until it waits
+    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/stat");
+    std::string name;
+    char state = 0;
+    status >> name >> name >> state;
+    return state == 'S';
+  }));
+  std::atomic<bool> isAdded{false};
+  std::thread other([&] {
+    accounts.AddToShop();
+    isAdded = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return isAdded.load(); }, 30));
+  accounts.GetBank().WriterRelease();
+  payer.join();
+  other.join();
+}
+
+}  // namespace
+}  // namespace Velmar
