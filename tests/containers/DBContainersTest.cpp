@@ -19,6 +19,7 @@
 #include "../records/TempTable.h"
 #include "../support/Bytes.h"
 #include "../support/FileFaults.h"
+#include "../support/FullDisks.h"
 #include "../support/ProgramLocale.h"
 #include "Album.h"
 #include "DBDamagedFile.h"
@@ -1479,6 +1480,20 @@ TEST_F(DBContainersTest, WhatIsTooLargeIsRefusedWhole) {
   DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(GetCounts(), "1");
+}
+
+// It is in the file before its record, and would take the room of those that are committed.
+TEST_F(DBContainersTest, AFullDiskTakesNoPicture) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  {
+    FullDisks const disks;
+    EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(500000, 1)), kErrorDiskFull);
+  }
+  EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(500000, 1)), 0);
 }
 
 TEST_F(DBContainersTest, OfStreamsOfOneTypeTheNewestStays) {

@@ -11,6 +11,7 @@
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "../records/LateIndex.h"
+#include "../support/FullDisks.h"
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
 #include "DBFunction.h"
@@ -264,6 +265,16 @@ TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValue) {
   }
   std::uint64_t const item = Add(items, {{u"What", u"zz"}});
   EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Higher )"), "2");
+}
+
+// There is no room for the index that would tell.
+TEST_F(DBRelatedRecordsTest, LookupsFindTheNearestValueOnAFullDiskToo) {
+  Add(prices, {{u"What", u"Cup"}, {u"Price", u"5"}});
+  std::uint64_t const item = Add(items, {{u"What", u"Ink"}});
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  FullDisks const disks;
+  EXPECT_EQ(Evaluate(items, item, u"LookupNext ( Prices::Price ; Lower )"), "5");
 }
 
 // A record without a value is related to none, and so keeps nobody from the nearest one.

@@ -103,7 +103,7 @@ TEST_F(DBLockCompletionTest, OpensCatalogsForChange) {
   Thread::CurrentThread()->SetTaskHandler(&stopped);
   EXPECT_EQ(DBBundleLock::Await(second, fileUser, KItems, kDBLockW).GetCode(), 1);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
-  EXPECT_EQ(bundle->Upgrade().GetCode(), 0);
+  EXPECT_EQ(bundle->Upgrade(nullptr, kNoTimeLimit).GetCode(), 0);
   EXPECT_EQ(bundle->GetLock()->Type(), kDBLockX);
   DBLockMgr::sMinDiskSpaceForWrites = UINT64_MAX;
   bundle->Downgrade();

@@ -4,7 +4,9 @@
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "../support/FileFaults.h"
+#include "../support/FullDisks.h"
 #include "DBIndexTree.h"
+#include "DBValueList.h"
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "vaultine/accounts/DBSharing.h"
@@ -324,6 +326,61 @@ TEST_F(DBTransactionFaultsTest, AFileIsClosedOnAFullDiskToo) {
   EXPECT_EQ(session.CloseFileUser(file), kErrorDiskFull);
   DBSession::SetMinDiskSpaceForWrites(usual);
   EXPECT_FALSE(file);
+}
+
+// An index and definitions would fill what is left beside the file for its last flush, and that would be lost as a whole.
+TEST_F(DBTransactionFaultsTest, RecordsOfAFullDiskStayWhateverElseIsDoneThere) {
+  NOT_FOR_GUESTS("The disk is their host's.");
+  {
+    DBTransaction transaction;
+    for (int i = 0; i < 3000; ++i) {
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer",
+                    unistring::FromASCII(std::to_string(i * 7919) + std::string(200, 'a'))),
+                0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  std::vector<unistring> lists;
+  std::function<void()> const deeds[] = {
+      [&] {
+        DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+        EXPECT_EQ(customer.BuildIndexIfMissing(DBField::kIndexed), kErrorDiskFull);
+      },
+      [&] {
+        DBError error;
+        for (int i = 0; i < 100; ++i) {
+          unistring const name = unistring::FromASCII("list " + std::to_string(i));
+          DBValueList list(*file, KUnknown);
+          error = list.Create();
+          if (error == 0) error = list.SetName(name);
+          list.SetType(DBValueList::kCustomValues);
+          list.SetCustomListData(Text(unistring(20000, u'v')));
+          if (error == 0) error = list.Commit();
+          if (error != 0) break;
+          lists.push_back(name);
+        }
+        EXPECT_EQ(error, kErrorDiskFull);
+      }};
+  for (auto const& deed : deeds) {
+    Reopen();
+    AddOrder(u"Ada", u"1", u"1");
+    ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+    std::size_t const count = GetOrders(*file).size();
+    {
+      FullDisks const disks;
+      AddOrder(u"Bob", u"1", u"2");
+      deed();
+      static_cast<void>(session.CloseFileUser(file));
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    EXPECT_EQ(GetOrders(*file).size(), count + 1);
+  }
+  for (unistring const& name : lists)
+    EXPECT_FALSE(file->GetValueListCatalog().GetKeyByName(name) == KUnknown);
+  DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  EXPECT_EQ(customer.BuildIndexIfMissing(DBField::kIndexed), 0);
 }
 
 // They lie in the temporary file until then.

@@ -16,6 +16,7 @@
 #include "DBExternalFunctions.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgram.h"
+#include "DBValueList.h"
 #include "Desk.h"
 #include "HearingSession.h"
 #include "NetHostInternalFileUser.h"
@@ -393,6 +394,24 @@ TEST_F(HostTest, GuestsKeepTablesThatTheirHostHasNoRoomToDelete) {
   EXPECT_EQ(schema.Commit(), 0);
   file->FollowSchema();
   EXPECT_FALSE(file->GetTableCatalog().TableExists(orders));
+}
+
+TEST_F(HostTest, GuestsKeepDefinitionsThatTheirHostHasNoRoomFor) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBValueList list(*remote, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Streets"), 0);
+  list.SetType(DBValueList::kCustomValues);
+  list.SetCustomListData(Text(unistring(1'000'000, u'x')));
+  {
+    NoRoomToFlush const disk;
+    EXPECT_EQ(list.Commit(false), 8510);
+  }
+  EXPECT_EQ(list.Commit(), 0);
+  file->FollowSchema();
+  EXPECT_FALSE(file->GetValueListCatalog().GetKeyByName(u"Streets") == KUnknown);
 }
 
 // The host may lose its temporary file to a full disk, too, and get no other. What he couldn't take hasn't been done.

@@ -287,7 +287,8 @@ DBError DBCatalog::PutInPlace(bool onlyData) {
   if (mLock->IsLost(mFileUser)) return kErrorHostLost;  // or the next host would lock it for nothing
   if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
   if (mLock->GetLock()) {
-    if (DBError const error = mLock->Upgrade(GetPatience(mFileUser)); error != 0) return error;
+    if (DBError const error = mLock->Upgrade(mFileUser.GetMainFile(), GetPatience(mFileUser)); error != 0)
+      return error;
   }
   if (KeepsChangesApart()) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);

@@ -253,7 +253,8 @@ DBError DBCatalogMember::Store(bool deleting) {
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error != 0) return error;
-  if (mLock && mLock->GetLock()) error = mLock->Upgrade(GetPatience(GetFileUser()));
+  if (mLock && mLock->GetLock())
+    error = mLock->Upgrade(GetFileUser().GetMainFile(), GetPatience(GetFileUser()));
   // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there.
   std::optional<DBLock> data;
   if (error == 0 && !wasOpen && mode == kAccessNormal && GetFileUser().IsRemote()) {

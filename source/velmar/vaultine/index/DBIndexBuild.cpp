@@ -8,9 +8,11 @@
 #include "support/Task.h"
 #include "support/Workers.h"
 #include "vaultine/btree/HBRowReader.h"
+#include "vaultine/btree/HPosInfo.h"
 #include "vaultine/index/DBIndexNotes.h"
 #include "vaultine/index/DBIndexWriter.h"
 #include "vaultine/index/KeyBytes.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/rowlists/StoredRows.h"
 
 namespace Velmar {
@@ -159,6 +161,7 @@ public:
       if (!task.Continue(mDone)) break;
       bool const isFirst = !std::exchange(mHasWritten, true);
       if (isFirst) MakeRanges(hasWorkers ? &workers : nullptr);
+      if (DBError const error = TakeRoom(); error != 0) return error;
       mOthers.write([&] { isFirst ? WriteRanges() : AddToEntries(GetSources()); });
       for (DBIndexChanges& parcel : mParcels) parcel.Clear();
       FollowCommits();
@@ -288,6 +291,20 @@ private:
     }
     mRanges.clear();
   }
+  // For what is about to be written. A large one needs room in the file, too, or no flush would fit any more.
+  DBError TakeRoom() const {
+    constexpr std::uint64_t kLittle = 16 << 20;
+    std::uint64_t size = 0;
+    for (EntryRange const& range : mRanges) {
+      for (EntryRange::Piece const& piece : range.GetPieces()) size += piece.nodes.size() / 4 * 5;
+    }
+    if (mRanges.empty()) {  // it finds its place among all that is there
+      size =
+          std::uint64_t{HPosInfo::CountDataPages(*mFile, GetIndexPath(mTable, mField))} * HPage::kBlockSize;
+      for (DBIndexChanges const& parcel : mParcels) size += parcel.GetMemory();
+    }
+    return DBLockMgr::TakeRoomToFlush(*mFile, size > kLittle ? 2 * size : size);
+  }
   std::vector<Merge::Source> GetSources() const {
     std::vector<Merge::Source> sources;
     for (DBIndexChanges const& parcel : mParcels) sources.push_back({&parcel, 0, parcel.GetAll().size()});
@@ -373,19 +390,20 @@ DBIndexBuild::DBIndexBuild(HBFile* file, DBFileUser const& fileUser, DBField con
                            HBSerialKey<5> const& table, DBAbstractRidList& rows, std::uint8_t kinds,
                            Others const& others, DBIndexNotes* notes)
     : mFile(file),
-      mTree(file, table, HBSerialKey<5>(field.GetKey())),
-      mPath(GetIndexPath(table, HBSerialKey<5>(field.GetKey()))),
+      mTable(table),
+      mField(field.GetKey()),
+      mPath(GetIndexPath(mTable, mField)),
       mKinds(kinds),
       mOthers(others),
       mBuilder(std::make_unique<Builder>(file, fileUser, field, table, rows, kinds, others, notes)) {}
 DBIndexBuild::~DBIndexBuild() = default;
 
 DBError DBIndexBuild::Run(Task& task, std::function<DBError()> const& keepCommitsOff) {
-  mTree.Delete(mKinds);
-  DBError error = mBuilder->Build(task);
+  DBError error = DropIndex(mFile, mTable, mField, mKinds);
+  if (error == 0) error = mBuilder->Build(task);
   if (error == 0) error = keepCommitsOff();
   if (error != 0) {
-    mTree.Delete(mKinds);
+    static_cast<void>(DropIndex(mFile, mTable, mField, mKinds));  // without its counts it is none
     return error;
   }
   mBuilder->FollowCommits();
@@ -403,6 +421,16 @@ DBError DBIndexBuild::Run(Task& task, std::function<DBError()> const& keepCommit
 }
 
 bool DBIndexBuild::FilesAllUnder(HBAbstractKey const& key) { return mBuilder->FilesAllUnder(key); }
+
+DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
+                  std::uint8_t kinds) {
+  HBKey<15> const path = GetIndexPath(table, field);
+  if (!HBPosition().GetAnchor(file, path)) return 0;
+  DBError const error = DBLockMgr::TakeRoomToFlush(
+      *file, std::uint64_t{HPosInfo::CountDataPages(*file, path)} * HPage::kBlockSize);
+  if (error == 0) DBIndexTree(file, table, field).Delete(kinds);
+  return error;
+}
 
 DBError DBIndexTree::Build(DBFileUser const& fileUser, DBField const& field, DBRidList& rows,
                            std::uint8_t kinds, Task& task) {

@@ -32,11 +32,15 @@ public:
 private:
   class Builder;
   HBFile* const mFile;
-  DBIndexTree mTree;
+  HBSerialKey<5> const mTable;
+  HBSerialKey<5> const mField;
   HBKey<15> const mPath;
   std::uint8_t const mKinds;
   Others const mOthers;
   std::unique_ptr<Builder> const mBuilder;
 };
+
+// Each page that had some of it needs room for the next flush. 809 when the disk has none: then it stays as it was.
+DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field, std::uint8_t kinds);
 
 }  // namespace Velmar

@@ -327,7 +327,8 @@ public:
       if (error != 0) return error;
     }
     DBField const current = ReadAnew(field);
-    DBIndexTree(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
+    error = DropIndex(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()), kAllKinds);
+    if (error != 0) return error;
     std::uint8_t const kinds = DBIndexTree::GetKinds(options);
     if (kinds == 0) return 0;
     DBRidList& rows = fileUser.GetMainFile()->GetMasterRecList(table);
@@ -433,8 +434,9 @@ private:
 
   static DBError Replace(DBField const& field, std::uint32_t options) {
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
-    DBIndexTree(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey())).Delete(kAllKinds);
-    return BuildKinds(field, DBIndexTree::GetKinds(options));
+    DBError const error =
+        DropIndex(GetFile(field.GetFileUser(), table), table, HBSerialKey<5>(field.GetKey()), kAllKinds);
+    return error != 0 ? error : BuildKinds(field, DBIndexTree::GetKinds(options));
   }
 
   // With a lock only the beginning and the end keep commits off.

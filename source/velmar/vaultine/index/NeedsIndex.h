@@ -6,9 +6,11 @@
 
 namespace Velmar {
 
-// Whoever can do without an index reads the records then: it doesn't come to a guest, its field is edited, or its file mustn't change.
+// Whoever can do without an index reads the records then: it doesn't come to a guest, its field is edited, its file mustn't change, or the
+// disk has no room for it.
 inline bool IsIndexOutOfReach(DBError const& error) {
-  return error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission;
+  return error == kErrorNotPossible || error == kErrorSchemaInUse || error == kErrorPermission ||
+         error == kErrorDiskFull;
 }
 
 // For who walks through an index itself. Others read the records when it doesn't come to a guest, since commits make it outdated on its

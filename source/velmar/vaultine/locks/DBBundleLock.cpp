@@ -6,6 +6,7 @@
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/btree/HPosInfo.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -75,8 +76,19 @@ DBError DBBundleLock::Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser
   return error;
 }
 
-DBError DBBundleLock::Upgrade(std::uint32_t timeout) {
-  return mLock ? mLock->Upgrade(kDBLockX, timeout) : DBError();
+std::uint64_t DBBundleLock::GetRoom(HBFile& file) const {
+  if (!mLock || !mPosition.GetFilePtr()) return 0;
+  std::uint64_t const pages = HPosInfo::CountDataPages(*mPosition.GetFilePtr(), mPosition.GetAnchorPath()) +
+                              HPosInfo::CountDataPages(file, mLock->GetPath()->GetKey());
+  return pages * HPage::kBlockSize;
+}
+
+// Who has it exclusively already may be in the midst of a change, and a host looks for room himself.
+DBError DBBundleLock::Upgrade(HBFile* file, std::uint32_t timeout) {
+  if (!mLock) return {};
+  bool const begins = file && mLock->IsLocal() && mLock->Type() != kDBLockX;
+  DBError const error = begins ? DBLockMgr::TakeRoomToFlush(*file, GetRoom(*file)) : DBError();
+  return error != 0 ? error : mLock->Upgrade(kDBLockX, timeout);
 }
 
 // Its user has both for a moment, so that nobody comes in between.

@@ -25,7 +25,10 @@ public:
   static DBError Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                        HBAbstractKey const& key, DBLockType type);
 
-  DBError Upgrade(std::uint32_t timeout = kNoTimeLimit);  // to exclusive, before the changes are written
+  // To exclusive, before the changes are written to the file. 809 when its disk has no room for them.
+  DBError Upgrade(HBFile* file, std::uint32_t timeout);
+  // Bytes of the pages that the changes take there, and of those whose place they take.
+  std::uint64_t GetRoom(HBFile& file) const;
   void Downgrade();  // when they could not be: others may read again while they wait for the next attempt
   // To be asked once the change has begun: until then another session may still bring the next host.
   bool IsLost(DBFileUser const& fileUser) const;

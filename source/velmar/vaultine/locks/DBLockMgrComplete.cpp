@@ -7,6 +7,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -80,6 +81,12 @@ std::uint64_t DBLockMgr::GetFreeSpace(std::int32_t fileId) {
 void DBLockMgr::SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes) {
   constexpr std::int32_t kLowDisk = 33;
   EngineEventSender::Send(kLowDisk, file, static_cast<std::uint32_t>(freeBytes >> 10), 0xFFFFFFFF, 0);
+}
+
+DBError DBLockMgr::TakeRoomToFlush(HBFile& file, std::uint64_t size) {
+  if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, size)) return {};
+  SendLowDiskEvent(file, file.GetFreeSpaceOnVol());
+  return kErrorDiskFull;
 }
 
 // What follows every granted lock, at once or after a wait. When it fails the lock is given back.

@@ -249,6 +249,12 @@ private:
   std::vector<DBRidList*> mLists;
 };
 
+// What he sends mostly takes the place of as much.
+DBError TakeRoomForEdit(HBFile& file, HBPosition const& program) {
+  std::uint64_t const pages = HPosInfo::CountDataPages(*program.GetFilePtr(), program.GetAnchorPath());
+  return DBLockMgr::TakeRoomToFlush(file, 2 * pages * HPage::kBlockSize);
+}
+
 DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const& edited) {
   DBFileUser& fileUser = guest.GetFileUser();
   std::optional<DeletedLists> lists(std::in_place, fileUser, edited.deleted);
@@ -337,6 +343,7 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program, bool* hasSea
   if (!edited.deleted.empty() &&
       CheckRoomToDelete(*fileUser.GetMainFile(), {edited.deleted.begin(), edited.deleted.end()}) != 0)
     return kHostHasNoRoom;
+  if (edited.hasCatalogs && TakeRoomForEdit(*fileUser.GetMainFile(), program) != 0) return kHostHasNoRoom;
   // He asks for what is calculated of global values only where he has those of the file.
   if (!edited.hasCatalogs) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();

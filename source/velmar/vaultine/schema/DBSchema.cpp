@@ -93,6 +93,13 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   return Store(handler, store);
 }
 
+// Each has asked for itself alone.
+static DBError TakeRoomToFlush(DBFile& file, std::vector<DBCatalog*> const& catalogs) {
+  std::uint64_t size = 0;
+  for (DBCatalog const* const catalog : catalogs) size += catalog->GetLock()->GetRoom(file);
+  return DBLockMgr::TakeRoomToFlush(file, size);
+}
+
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
 // disk meanwhile waits for the last one. What it means for the records comes after that.
 DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
@@ -115,6 +122,7 @@ DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError(
   std::vector<DBCatalog*> catalogs{mTables.get(), mRelations.get(), mAliases.get()};
   catalogs.insert(catalogs.end(), changed.begin(), changed.end());
   std::erase_if(catalogs, [](DBCatalog const* catalog) { return !catalog->IsOpen(); });
+  if (error == 0 && mFileUser.IsLocal()) error = TakeRoomToFlush(*mFileUser.GetMainFile(), catalogs);
   bool const hasOnlyFields = !mTables->IsOpen() && !mRelations->IsOpen() &&
                              mAliases->GetChangedMembers(false).empty() &&
                              mAliases->GetChangedMembers(true).empty();
@@ -202,7 +210,7 @@ bool DBSchema::HasUncommittedWays() const {
 DBError DBSchema::Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler) {
   if (!catalog.IsOpen()) return 0;
   if (DBError const error = catalog.DoCommitProcessing(handler); error != 0) return error;
-  return catalog.GetLock()->Upgrade(GetPatience(catalog.GetFileUser()));
+  return catalog.GetLock()->Upgrade(catalog.GetFileUser().GetMainFile(), GetPatience(catalog.GetFileUser()));
 }
 
 void DBSchema::Abort() {

@@ -237,7 +237,8 @@ DBError DBTableCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handl
 DBError DBTableCatalog::StoreCommitted() {
   if (mDeleted.empty()) return DBSchemaCatalog::StoreCommitted();
   if (GetLock()->GetLock()) {
-    if (DBError const error = GetLock()->Upgrade(GetPatience(GetFileUser())); error != 0) return error;
+    DBError const error = GetLock()->Upgrade(GetFileUser().GetMainFile(), GetPatience(GetFileUser()));
+    if (error != 0) return error;
   }
   HoldDeletedLists();
   DBFile::SchemaChange change(GetFileUser().GetMainFile());

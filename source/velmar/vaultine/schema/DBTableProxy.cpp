@@ -625,7 +625,7 @@ DBError DBTableProxy::UploadGlobalRecord() {
   // What can't be read there any more has to show before the first byte of the database changes.
   HBPosition source(mFileUser.GetTempFile(), KNull);
   bool const exists = source.NodeExists(path);
-  if (exists) static_cast<void>(HBPosition(mFileUser.GetTempFile(), path).SizeOfBelow());
+  std::int64_t const size = exists ? HBPosition(mFileUser.GetTempFile(), path).SizeOfBelow() : 0;
   if (!source.IsValid(true)) return kErrorReadWrite;
   if (!exists) return 0;
   auto const noteStored = [this] {
@@ -637,6 +637,12 @@ DBError DBTableProxy::UploadGlobalRecord() {
     DBError const error = host->Upload(mFileUser, path);
     if (error == 0) noteStored();
     return error;
+  }
+  // Whoever has committed records has left some room behind these.
+  constexpr std::int64_t kLittle = 16 << 10;
+  if (size > kLittle) {
+    DBError const error = DBLockMgr::TakeRoomToFlush(*file, static_cast<std::uint64_t>(size) * 2);
+    if (error != 0) return error;
   }
   {
     DBFile::SchemaChange const change(file);  // guests hear of that

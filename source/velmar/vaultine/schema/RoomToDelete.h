@@ -29,9 +29,7 @@ inline DBError CheckRoomToDelete(DBFile& file, std::vector<HBSerialKey<5>> const
     }
   }
   pages += pages / kPagesPerOther + 1;
-  if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, pages * HPage::kBlockSize)) return 0;
-  DBLockMgr::SendLowDiskEvent(file, file.GetFreeSpaceOnVol());
-  return kErrorDiskFull;
+  return DBLockMgr::TakeRoomToFlush(file, pages * HPage::kBlockSize);
 }
 
 }  // namespace Velmar
