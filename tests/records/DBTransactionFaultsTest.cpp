@@ -315,6 +315,32 @@ TEST_F(DBTransactionFaultsTest, RecordsFollowAnEditForWhichTheLogHadNoRoom) {
   EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Letter"), "AdaAda");
 }
 
+// Whoever hears that the disk is full enters it again.
+TEST_F(DBTransactionFaultsTest, NothingIsStoredThatTheLogHasNoRoomFor) {
+  NOT_FOR_GUESTS("The log is their host's.");
+  AddOrder(u"Ada", u"1", u"2");
+  struct FullLog final : HBTranLogManager {
+    bool HasRoom(std::uint64_t, std::uint64_t) override { return false; }
+    Error Harden() override { return kErrorDiskFull; }
+  } log;
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Customer", u"Bob"), 0);
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Streets"), 0);
+  file->GetMainFile()->TLSetManager(&log);
+  EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
+  EXPECT_EQ(list.Commit(false), kErrorDiskFull);
+  file->GetMainFile()->TLSetManager(nullptr);
+  EXPECT_FALSE(transaction.IsEmpty());
+  transaction.Abort();
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Customer"), "Ada");
+  EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(u"Streets") == KUnknown);
+  EXPECT_EQ(list.Commit(false), 0);
+  EXPECT_FALSE(file->GetValueListCatalog().GetKeyByName(u"Streets") == KUnknown);
+}
+
 // Programs that tell people of the error and end leave nothing in memory that the next opening could not find.
 TEST_F(DBTransactionFaultsTest, AFileIsClosedOnAFullDiskToo) {
   NOT_FOR_GUESTS("The disk is their host's.");
@@ -380,6 +406,34 @@ TEST_F(DBTransactionFaultsTest, RecordsOfAFullDiskStayWhateverElseIsDoneThere) {
   for (unistring const& name : lists)
     EXPECT_FALSE(file->GetValueListCatalog().GetKeyByName(name) == KUnknown);
   DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  EXPECT_EQ(customer.BuildIndexIfMissing(DBField::kIndexed), 0);
+}
+
+// Else each opening would have to finish the edit, and be refused as long as the disk is so full.
+TEST_F(DBTransactionFaultsTest, AnEditNeedsNoRoomToDropAnIndex) {
+  NOT_FOR_GUESTS("The disk is their host's.");
+  {
+    DBTransaction transaction;
+    for (int i = 0; i < 3000; ++i) {
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer",
+                    unistring::FromASCII(std::to_string(i * 7919) + std::string(200, 'a'))),
+                0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  ASSERT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Customer").BuildIndexIfMissing(DBField::kIndexed), 0);
+  Reopen();
+  AddOrder(u"Ada", u"1", u"1");
+  {
+    FullDisks const disks;
+    ChangeField(u"Customer", [](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); });
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  DBField customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  EXPECT_EQ(customer.GetIndexLanguage(), Locale::kSwedish);
   EXPECT_EQ(customer.BuildIndexIfMissing(DBField::kIndexed), 0);
 }
 

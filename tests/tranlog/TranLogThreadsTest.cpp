@@ -804,6 +804,23 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
   ExpectWhole(kValues);
 }
 
+// What has lost its name finds no room, as on a full disk.
+TEST_F(TranLogThreadsTest, ChangesNeedRoomInTheLogOrInTheFile) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+              cache.SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              std::filesystem::remove_all(mFolder.GetPath() + "/log");
+              if (!cache.TakeRoomToFlush(file, 0, 4096)) return 4;
+              std::filesystem::remove(mPath.StdioPath());
+              if (cache.TakeRoomToFlush(file, 0, 4096)) return 5;
+              if (!cache.TakeRoomToFlush(file, 4096)) return 6;  // as for a deletion: it makes nothing longer
+              ::_exit(42);
+            }),
+            42);
+}
+
 // The log ends there, too, and what comes behind it is in the flush alone.
 TEST_F(TranLogThreadsTest, AFileThatIsClosedOnAFullDiskLacksNothingThatItsLogLacks) {
   constexpr std::uint32_t kValues = 60;

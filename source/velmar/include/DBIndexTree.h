@@ -70,6 +70,7 @@ public:
   DBError Build(DBFileUser const& fileUser, DBField const& field, DBRidList& rows, std::uint8_t kinds,
                 Task& task);
   void Delete(std::uint8_t kinds);
+  void DeleteCounts(std::uint8_t kinds);  // which makes these kinds missing, and changes hardly a page
   // Makes the histogram of the values, for whoever estimates how many rows a search finds. Without values
   // there is none. 1: cancelled, and the former one stays.
   DBError RecomputeStatistics(DBField const& field);

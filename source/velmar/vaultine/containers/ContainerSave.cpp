@@ -370,7 +370,7 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
   Room const room(mFile, mSizeInside, sharesDisk ? mSize - mSizeInside : 0);
   if (!room.IsThere()) return kErrorDiskFull;
   constexpr std::uint64_t kMostAtOnce = 12 << 20;  // a film is flushed as it comes
-  if (Error const error = DBLockMgr::TakeRoomToFlush(mFile, std::min(mSizeInside, kMostAtOnce) / 4 * 5);
+  if (Error const error = DBLockMgr::TakeRoomToFlush(mFile, 0, std::min(mSizeInside, kMostAtOnce) / 4 * 5);
       error != 0)
     return error;
   if (mPlace) mOutside.emplace(ContainerStore::Begin(mFileUser));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "DBFieldCatalog.h"
 #include "DBTableProxy.h"
 #include "support/Digits.h"
 #include "support/Unicode.h"

@@ -303,7 +303,7 @@ private:
           std::uint64_t{HPosInfo::CountDataPages(*mFile, GetIndexPath(mTable, mField))} * HPage::kBlockSize;
       for (DBIndexChanges const& parcel : mParcels) size += parcel.GetMemory();
     }
-    return DBLockMgr::TakeRoomToFlush(*mFile, size > kLittle ? 2 * size : size);
+    return DBLockMgr::TakeRoomToFlush(*mFile, 0, size > kLittle ? 2 * size : size);
   }
   std::vector<Merge::Source> GetSources() const {
     std::vector<Merge::Source> sources;
@@ -424,11 +424,17 @@ bool DBIndexBuild::FilesAllUnder(HBAbstractKey const& key) { return mBuilder->Fi
 
 DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                   std::uint8_t kinds) {
-  HBKey<15> const path = GetIndexPath(table, field);
-  if (!HBPosition().GetAnchor(file, path)) return 0;
-  DBError const error = DBLockMgr::TakeRoomToFlush(
-      *file, std::uint64_t{HPosInfo::CountDataPages(*file, path)} * HPage::kBlockSize);
-  if (error == 0) DBIndexTree(file, table, field).Delete(kinds);
+  std::uint64_t pages = 0;
+  for (int kind = 0; kind < DBIndexTree::kKinds; ++kind) {
+    HBKey<20> list(GetIndexPath(table, field));
+    list.Append(HBKey<2>(kind));
+    if ((kinds >> kind & 1) && HBPosition().GetAnchor(file, list))
+      pages += HPosInfo::CountDataPages(*file, list);
+  }
+  DBIndexTree tree(file, table, field);
+  DBError const error =
+      pages != 0 ? DBLockMgr::TakeRoomToFlush(*file, pages * HPage::kBlockSize, 0) : DBError();
+  error == 0 ? tree.Delete(kinds) : tree.DeleteCounts(kinds);
   return error;
 }
 

@@ -40,7 +40,8 @@ private:
   std::unique_ptr<Builder> const mBuilder;
 };
 
-// Each page that had some of it needs room for the next flush. 809 when the disk has none: then it stays as it was.
+// Each page that had some of it needs room for the next flush. 809 when the disk has none: then it loses only its counts, and is no index
+// without them. An edit that had to keep it would be finished by the next opening, which would be refused as long as the disk is so full.
 DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field, std::uint8_t kinds);
 
 }  // namespace Velmar

@@ -89,14 +89,22 @@ bool DBIndexTree::IsLate(DBField const& field) {
          (field.GetFieldCatalog().GetDeferredOps(field) & kChangesKeys);
 }
 
-void DBIndexTree::Delete(std::uint8_t kinds) {
+void DBIndexTree::DeleteCounts(std::uint8_t kinds) {
   FileLock const lock(mFile);
   HBPosition index;
   if (!index.GetAnchor(mFile, mPath)) return;
   for (int kind = 0; kind < kKinds; ++kind) {
-    if (!(kinds >> kind & 1)) continue;
-    sDropCount += index.Delete(IndexCountKey(kind));  // while nobody can read the file
-    index.Delete(HBKey<2>(static_cast<int>(kind)));
+    if (kinds >> kind & 1) sDropCount += index.Delete(IndexCountKey(kind));  // while nobody can read the file
+  }
+}
+
+void DBIndexTree::Delete(std::uint8_t kinds) {
+  FileLock const lock(mFile);
+  DeleteCounts(kinds);
+  HBPosition index;
+  if (!index.GetAnchor(mFile, mPath)) return;
+  for (int kind = 0; kind < kKinds; ++kind) {
+    if (kinds >> kind & 1) index.Delete(HBKey<2>(kind));
   }
   index.GetBegin();
   HBKey<255> key;

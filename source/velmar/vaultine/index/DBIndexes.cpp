@@ -328,9 +328,9 @@ public:
     }
     DBField const current = ReadAnew(field);
     error = DropIndex(GetFile(fileUser, table), table, HBSerialKey<5>(field.GetKey()), kAllKinds);
-    if (error != 0) return error;
     std::uint8_t const kinds = DBIndexTree::GetKinds(options);
-    if (kinds == 0) return 0;
+    if (kinds == 0) return 0;  // also when some of it is left
+    if (error != 0) return error;
     DBRidList& rows = fileUser.GetMainFile()->GetMasterRecList(table);
     fileUser.GetMainFile()->GetTableFacts(table).SetHasNoIndex(false);
     group.BuildIndexAsync(new GroupedBuild(group, GetFile(fileUser, table), current, table, rows, kinds));

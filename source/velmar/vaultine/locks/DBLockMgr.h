@@ -110,9 +110,9 @@ public:
   static std::atomic<std::uint64_t> sMinDiskSpaceForWrites;
   std::uint64_t GetFreeSpace(std::int32_t fileId);  // as it was a moment ago
   static void SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes);
-  // Before a change of so many bytes that is no commit of records. Without room of its own, its flush would take that of records which are
+  // Before a change that is no commit of records, of so many bytes in pages that are there and in new ones. Without room of its own, its flush would take that of records which are
   // committed already, and on a full disk all of them would be lost with it. So it is refused there.
-  static DBError TakeRoomToFlush(HBFile& file, std::uint64_t size);
+  static DBError TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made);
 
 private:
   friend class DBLockContinueThread;

@@ -83,8 +83,8 @@ void DBLockMgr::SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes) {
   EngineEventSender::Send(kLowDisk, file, static_cast<std::uint32_t>(freeBytes >> 10), 0xFFFFFFFF, 0);
 }
 
-DBError DBLockMgr::TakeRoomToFlush(HBFile& file, std::uint64_t size) {
-  if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, size)) return {};
+DBError DBLockMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
+  if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, changed, made)) return {};
   SendLowDiskEvent(file, file.GetFreeSpaceOnVol());
   return kErrorDiskFull;
 }

@@ -23,6 +23,7 @@
 #include "vaultine/records/SteadyValues.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
+#include "vaultine/values/DBRowValues.h"
 
 namespace Velmar {
 

@@ -144,7 +144,7 @@ DBError DBTransaction::File::CheckRoom() const {
   std::uint64_t const wanted = changed + 2 * made;
   if (wanted == 0) return 0;
   // Others may have filled the disk since the records were held.
-  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed + made)) return 0;
+  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed, made)) return 0;
   std::uint64_t const free = main.GetFreeSpaceOnVol();
   if (wanted > kLittle && free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
   DBLockMgr::SendLowDiskEvent(main, free);

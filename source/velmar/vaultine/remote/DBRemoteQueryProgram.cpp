@@ -251,8 +251,10 @@ private:
 
 // What he sends mostly takes the place of as much.
 DBError TakeRoomForEdit(HBFile& file, HBPosition const& program) {
-  std::uint64_t const pages = HPosInfo::CountDataPages(*program.GetFilePtr(), program.GetAnchorPath());
-  return DBLockMgr::TakeRoomToFlush(file, 2 * pages * HPage::kBlockSize);
+  std::uint64_t const size =
+      std::uint64_t{HPosInfo::CountDataPages(*program.GetFilePtr(), program.GetAnchorPath())} *
+      HPage::kBlockSize;
+  return DBLockMgr::TakeRoomToFlush(file, size, size);
 }
 
 DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const& edited) {

@@ -97,7 +97,7 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
 static DBError TakeRoomToFlush(DBFile& file, std::vector<DBCatalog*> const& catalogs) {
   std::uint64_t size = 0;
   for (DBCatalog const* const catalog : catalogs) size += catalog->GetLock()->GetRoom(file);
-  return DBLockMgr::TakeRoomToFlush(file, size);
+  return DBLockMgr::TakeRoomToFlush(file, 0, size);
 }
 
 // First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the

@@ -641,7 +641,8 @@ DBError DBTableProxy::UploadGlobalRecord() {
   // Whoever has committed records has left some room behind these.
   constexpr std::int64_t kLittle = 16 << 10;
   if (size > kLittle) {
-    DBError const error = DBLockMgr::TakeRoomToFlush(*file, static_cast<std::uint64_t>(size) * 2);
+    auto const room = static_cast<std::uint64_t>(size);
+    DBError const error = DBLockMgr::TakeRoomToFlush(*file, room, room);
     if (error != 0) return error;
   }
   {

@@ -29,7 +29,7 @@ inline DBError CheckRoomToDelete(DBFile& file, std::vector<HBSerialKey<5>> const
     }
   }
   pages += pages / kPagesPerOther + 1;
-  return DBLockMgr::TakeRoomToFlush(file, pages * HPage::kBlockSize);
+  return DBLockMgr::TakeRoomToFlush(file, pages * HPage::kBlockSize, 0);
 }
 
 }  // namespace Velmar

@@ -36,6 +36,9 @@ public:
   // as one, or has failed.
   virtual std::uint64_t BeginFlush() { return 1; }
   virtual void EndFlush(bool /*done*/) {}
+  // Before a change of so many bytes in pages that are there, and in new ones: whether Harden will find room for it. Asked later, it could
+  // only tell of a full disk when the change is made.
+  virtual bool HasRoom(std::uint64_t /*changed*/, std::uint64_t /*made*/) { return true; }
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. Waits for the
   // disk: not with a storage lock in hand. What is changed while the file is paused waits until it goes on, and nobody
   // waits for that.

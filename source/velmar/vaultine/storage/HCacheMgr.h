@@ -112,9 +112,9 @@ public:
     return changedPages >= 64 && GetDirtyCount() >= frames / 4 * 3 &&
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
-  // For a change of so many bytes that is about to come: its flush has room beside the file then, also when others fill the disk before
-  // that is written. False when the disk has none any more.
-  bool TakeRoomToFlush(HBFile& file, std::uint64_t size);
+  // For a change that is about to come, of so many bytes in pages that are there and in new ones: its flush has room beside the file then,
+  // also when others fill the disk before that is written. False when the disk has none any more, or the log of the file.
+  bool TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made = 0);
   // Drops one page, put aside first when changed. It stays when others have it pinned, unless it lacks nodes.
   void Invalidate(HBFile* file, std::uint32_t page);
   void Forget(HBFile* file, std::uint32_t page);  // drops one page as it is

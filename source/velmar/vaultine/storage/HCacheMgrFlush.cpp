@@ -508,16 +508,19 @@ void HCacheMgr::Flush::Discard() {
 }
 
 // A small change behind a large one doesn't wait until as much as that is written once more.
-bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t size) {
+bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
   constexpr std::uint64_t kMostPages = 4096;
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
-  std::uint64_t pages = size / HPage::kBlockSize;
+  std::uint64_t pages = (changed + made) / HPage::kBlockSize;
   {
     MutexHolder const lock(file.mChangedFramesMutex);
     pages += file.mChangedFrames.size();
   }
-  if (pages > kMostPages) return file.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize;
-  return file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
+  bool const isThere = pages > kMostPages
+                           ? file.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize
+                           : file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
+  HBTranLogManager* const log = file.TLManager();
+  return isThere && (!log || log->HasRoom(changed, made));
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,

@@ -119,6 +119,22 @@ std::uint64_t TLHBFile::GetFirstNeeded() {
   return mFirstNeeded;
 }
 
+// What the log can't take a flush has to bring to the disk instead, and on a full one it brings only what makes the file no longer.
+bool TLHBFile::HasRoom(std::uint64_t changed, std::uint64_t made) {
+  constexpr std::uint64_t kMore =
+      1 << 20;  // for pages that are split, and those who commit at the same moment
+  constexpr std::uint64_t kAmple = 64 << 20;
+  std::uint64_t pages = (changed + made) / HPage::kBlockSize + 1;
+  {
+    MutexHolder const lock(mMutex);
+    SortOut(mChanged);
+    pages += mChanged.size() + mFlushing.size();
+  }
+  if (mLog.HasRoom(pages, kMore) || mFile.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize + kAmple)
+    return true;
+  return Flush() != kErrorDiskFull && (made == 0 || mFile.GetFreeSpaceOnVol() >= made + kMore);
+}
+
 Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
 bool TLHBFile::Collect(std::size_t mostPages) {

@@ -26,6 +26,7 @@ public:
   void NoteChange(std::uint32_t page) override;
   std::uint64_t BeginFlush() override;
   void EndFlush(bool done) override;
+  bool HasRoom(std::uint64_t changed, std::uint64_t made) override;
   Error Harden() override;
 
   // Makes a group for the log; none when nothing has changed. False when that can't be, and the file must be flushed

@@ -229,6 +229,15 @@ UniversalPath TLLog::FindFormerPlace(File const& file) {
 
 // --- Rounds ------------------------------------------------------------------------------------------------
 
+std::uint64_t TLLog::GetMostPages() const noexcept {
+  return std::min<std::uint64_t>(4096, mFileSize / kPageInLog / 4);
+}
+
+bool TLLog::HasRoom(std::uint64_t pages, std::uint64_t more) const {
+  return !mDisabled && pages <= GetMostPages() &&
+         mFolderClaim->GetFreeSpaceOnVol() >= pages * kPageInLog + more;
+}
+
 Error TLLog::Harden(TLHBFile& file) {
   LockOrder::AssertMayWait();
   MemoryReserve const reserve;  // others wait for what it does
@@ -254,9 +263,7 @@ void TLLog::Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock) {
   std::uint64_t const number = ++file.mCollections;
   ++mCollecting;
   lock.unlock();
-  // A flush brings many pages to the disk at less cost.
-  std::uint64_t const mostPages = std::min<std::uint64_t>(4096, mFileSize / kPageInLog / 4);
-  bool isLogged = !mDisabled && file.Collect(static_cast<std::size_t>(mostPages));
+  bool isLogged = !mDisabled && file.Collect(static_cast<std::size_t>(GetMostPages()));
   lock.lock();
   if (--mCollecting == 0) mGathered.notify_all();
   if (isLogged && file.HasGroup()) {

@@ -38,6 +38,7 @@ public:
   UniversalPath FindFormerPlace(File const& file) override;
   void Attach(HBFile& file) override;
   void Detach(HBFile& file) override;
+  bool HasRoom(std::uint64_t pages, std::uint64_t more) const;  // for a group, and so many bytes more
   Error Harden(TLHBFile& file);
   void Dump();  // to the debug output
 
@@ -54,6 +55,8 @@ private:
   TLLog() = default;
   ~TLLog() = default;
 
+  // Of a group. A flush brings many pages to the disk at less cost.
+  std::uint64_t GetMostPages() const noexcept;
   Error ClaimFolder();
   Error OpenRing(std::uint32_t generation);
   void Serve(TLHBFile& file, std::unique_lock<std::mutex>& lock);
