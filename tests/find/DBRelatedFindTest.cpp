@@ -437,6 +437,17 @@ TEST_F(DBRelatedFindTest, FindsNobodyByWhatOnlyBeginsWithHisNumber) {
   }
 }
 
+// Their keys are cut in an index, and the texts themselves compared.
+TEST_F(DBRelatedFindTest, LongTextsOfTwoLanguagesLeadWhereTheyAreTheSame) {
+  orders = sales.base;
+  ChangeField(u"Who", [](DBField& who) { who.SetIndexLanguage(Locale::kGerman); });
+  unistring const path(130, u'x');
+  AddRecords(customers, {u"Name"}, {{{path + u"\u00FC"}}, {{path + u"U\u0308"}}, {{path + u"u"}}});
+  AddRecords(sales, {u"Who", u"Sum"}, {{{path + u"u\u0308", u"1"}}, {{path + u"U", u"2"}}});
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"1"}}), (RowSet{1, 2}));
+  EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"2"}}), RowSet{3});
+}
+
 TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   AddSales();
   auto const requests = DBRequestSet::Create(*file, customers.alias);

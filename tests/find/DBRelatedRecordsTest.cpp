@@ -1047,6 +1047,19 @@ TEST_F(DBRelatedRecordsTest, OrphansGoWhoseNumberIsOnlyWrittenOtherwise) {
   }
 }
 
+TEST_F(DBRelatedRecordsTest, RecordsGoWhoseLongMatchTextIsOnlyWrittenOtherwise) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  orders = sales.base;
+  ChangeField(u"Who", [](DBField& who) { who.SetIndexLanguage(Locale::kGerman); });
+  unistring const path(130, u'x');
+  std::uint64_t const owner = Add(customers, {{u"Name", path + u"\u00FC"}});
+  Add(sales, {{u"Who", path + u"U\u0308"}});
+  std::uint64_t const other = Add(sales, {{u"Who", path + u"u"}});
+  EXPECT_EQ(Delete(customers, owner), 0);
+  EXPECT_EQ(Count(sales), 1);
+  EXPECT_TRUE(DBRecordCursor(*file, sales.base, HBSerialKey<9>(other)).RowExists());
+}
+
 // A copy has a number of its own, and what is made of that, only with the commit.
 TEST_F(DBRelatedRecordsTest, RecordsStayWhenACopyOfTheirOwnerGoes) {
   constexpr std::uint32_t kEntered = DBField::kEnterCalculation | DBField::kReplaceExisting;

@@ -296,6 +296,37 @@ TEST_F(GuestFindsTest, NumbersLeadToTheSameTexts) {
   }
 }
 
+// Hosts send long texts themselves, and the language of the field says which are the same.
+TEST_F(GuestFindsTest, LongTextsLeadToTheSameOnesOfAnotherLanguage) {
+  AddFields({{u"Path", kDataText}, {u"Tag", kDataText}});
+  ChangeField(u"Tag", [](DBField& tag) { tag.SetIndexLanguage(Locale::kGerman); });
+  Table tags;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    tags = AddOccurrence(schema, all, u"Tags");
+    Relate(schema, all, tags, {{u"Path", u"Tag"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  unistring const path(130, u'x');
+  std::size_t count = 0;
+  DBTransaction changes;
+  for (DBRecordCursor order(*file, orders); order.GetNext(); ++count) {
+    char16_t const* const end = count % 3 == 0 ? u"u" : count % 3 == 1 ? u"\u00FC" : u"U\u0308";
+    ASSERT_EQ(Put(order, changes, u"Path", path + end), 0);
+    ASSERT_EQ(Put(order, changes, u"Tag", path + (count % 2 == 0 ? u"U" : u"u\u0308")), 0);
+    ASSERT_EQ(Put(order, changes, u"Quantity", count % 2 == 0 ? u"0" : u"1"), 0);
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  Users users(*this, kLogins[0]);
+  Requests requests(1);
+  requests[0].criteria.push_back({u"Quantity", u"=1", tags.alias});
+  Rows const found = Find(*users.local, requests);
+  EXPECT_EQ(found.size(), count - (count + 2) / 3);
+  EXPECT_EQ(Find(*users.guest, requests), found);
+  EXPECT_FALSE(HasAllRecords(*users.guest));
+}
+
 // Whoever looks at the first records that he has found has asked once.
 TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
   Users users(*this, kLogins[0]);

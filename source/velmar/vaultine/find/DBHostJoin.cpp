@@ -303,12 +303,7 @@ DBError DBJoin::ReadEachOfHost(DBAbstractRidList& rows, RowReader const& read) c
   HBPosition projected;
   bool const hasAny = projected.GetAnchor(question.program.GetRoot(), question.answer);
   std::vector<Given> values;
-  for (HBKey<255> row; hasAny && ReadProjected(projected, row, values);) {
-    for (Given& one : values) {
-      for (unistring const& text : one.longTexts) one.keys.push_back(text.ToUTF8());
-    }
-    read(HBSerialKey<9>(row), values);
-  }
+  for (HBKey<255> row; hasAny && ReadProjected(projected, row, values);) read(HBSerialKey<9>(row), values);
   return GetLoss(from);  // the answer lies in a temporary file
 }
 

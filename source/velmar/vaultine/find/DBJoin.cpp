@@ -15,6 +15,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
+#include "support/Collation.h"
 #include "support/Task.h"
 #include "support/TextIterator.h"
 #include "vaultine/find/DBFinderByIndex.h"
@@ -440,26 +441,36 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
 DBError DBJoin::FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, DBAbstractRidList& wanted,
                             Task& task) {
   std::vector<Keys> tuples;
+  std::vector<LongTexts> longTexts;
   DBRelationWay::Step own;  // from the wanted fields to themselves
   own.from = own.to = mStep.to;
-  for (Predicate const& predicate : mStep.predicates)
+  for (Predicate const& predicate : mStep.predicates) {
     own.predicates.push_back({predicate.type, predicate.wanted, predicate.wanted});
+    DBField const wantedField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted));
+    longTexts.emplace_back(
+        [language = wantedField.GetIndexLanguage()](unistring const& a, unistring const& b) {
+          return CompareCollation(language, a, b) < 0;
+        });
+  }
   DBJoin join(mFileUser, own);
   join.mIsUnrestricted = mIsUnrestricted;
   DBError const error =
-      join.ReadEach(wanted, kGiven, task, [&](HBSerialKey<9> const&, std::vector<Given> const& values) {
+      join.ReadEach(wanted, kGiven, task, [&](HBSerialKey<9> const&, std::vector<Given>& values) {
         std::vector<Keys> ofRow(1);
-        for (Given const& one : values) {
+        for (std::size_t i = 0; i < values.size(); ++i) {
+          Keys& keys = values[i].keys;
+          for (unistring const& text : values[i].longTexts)
+            keys.push_back(longTexts[i].insert(text).first->ToUTF8());
           std::vector<Keys> longer;
           for (Keys const& tuple : ofRow) {
-            for (std::string const& key : one.keys) longer.emplace_back(tuple).push_back(key);
+            for (std::string const& key : keys) longer.emplace_back(tuple).push_back(key);
           }
           ofRow = std::move(longer);
         }
         std::move(ofRow.begin(), ofRow.end(), std::back_inserter(tuples));
       });
   SortTuples(tuples);
-  return error == 0 ? ReadTuples(result, rows, kGiven, tuples, task) : error;
+  return error == 0 ? ReadTuples(result, rows, kGiven, tuples, longTexts, task) : error;
 }
 
 // 17 belongs to 0017, which is only written otherwise, unless another record has just 17; but never to A-17. Nor does it where a host may
@@ -774,7 +785,7 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
   DBTempRidList rows(mFileUser);
   DBError error = FindKeys(rows, keys, mStep.predicates[mFirst], task);
   if (error == 0 && (mBase || static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size())) {
-    error = ReadTuples(result, rows, kWanted, tuples, task);
+    error = ReadTuples(result, rows, kWanted, tuples, {}, task);
   } else {
     std::vector<Given> given(mStep.predicates.size());
     for (Keys const& tuple : tuples) {
@@ -811,8 +822,6 @@ DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action 
       if (projections[i]->Read(values[i]) != 0) {  // then it is no value
         if (DBError const loss = projections[i]->GetLoss(); loss != 0) return loss;
       }
-      // What an index would cut is compared as it is.
-      for (unistring const& text : values[i].longTexts) values[i].keys.push_back(text.ToUTF8());
     }
     action(HBSerialKey<9>(row), values);
   }
@@ -820,10 +829,17 @@ DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action 
 }
 
 DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, Side side,
-                           std::vector<Keys> const& tuples, Task& task) const {
+                           std::vector<Keys> const& tuples, std::vector<LongTexts> const& longTexts,
+                           Task& task) const {
   std::unordered_multimap<std::string_view, Keys const*> wanted;
   for (Keys const& tuple : tuples) wanted.emplace(tuple[mFirst], &tuple);
-  return ReadEach(rows, side, task, [&](HBSerialKey<9> const& row, std::vector<Given> const& values) {
+  return ReadEach(rows, side, task, [&](HBSerialKey<9> const& row, std::vector<Given>& values) {
+    for (std::size_t i = 0; i < longTexts.size(); ++i) {
+      for (unistring const& text : values[i].longTexts) {
+        auto const same = longTexts[i].find(text);
+        if (same != longTexts[i].end()) values[i].keys.push_back(same->ToUTF8());
+      }
+    }
     auto const hasAll = [&](auto const& entry) {
       for (std::size_t i = 0; i < values.size(); ++i) {
         if (std::find(values[i].keys.begin(), values[i].keys.end(), (*entry.second)[i]) ==

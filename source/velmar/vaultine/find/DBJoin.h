@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -74,6 +75,8 @@ private:
       longTexts.clear();
     }
   };
+  // Those of wanted rows, each once as their field's language compares them: it stands in tuples for all that are the same.
+  using LongTexts = std::set<unistring, std::function<bool(unistring const&, unistring const&)>>;
 
   class MatchKeys;
   class Projection;
@@ -119,7 +122,7 @@ private:
   DBError FindWithHost(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   bool CanHostProject(DBAbstractRidList& rows) const;
   bool ShouldAskForValues(DBAbstractRidList& rows) const;
-  using RowReader = std::function<void(HBSerialKey<9> const& row, std::vector<Given> const& values)>;
+  using RowReader = std::function<void(HBSerialKey<9> const& row, std::vector<Given>& values)>;
   DBError ReadEachOfHost(DBAbstractRidList& rows, RowReader const& read) const;
   DBError FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
@@ -138,7 +141,8 @@ private:
   template <class Action>
   DBError ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action) const;
   DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, Side side,
-                     std::vector<Keys> const& tuples, Task& task) const;
+                     std::vector<Keys> const& tuples, std::vector<LongTexts> const& longTexts,
+                     Task& task) const;
   DBError FindNearest(HBSerialKey<9>& row, DBAbstractRidList& candidates, HBSerialKey<5> const& field,
                       Given const& given, bool upwards, Task& task);
   bool FindRangeInSource(DBAbstractRidList& found, std::vector<Given> const& given) const;
