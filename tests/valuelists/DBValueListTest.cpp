@@ -707,6 +707,17 @@ TEST_F(DBValueListTest, KnowsTheWordsOfAField) {
   }
 }
 
+// It is shown as "?", and stands behind all others.
+TEST_F(DBValueListTest, AValueOfNothingVisibleHidesNoOther) {
+  Order({{u"Ann", u"1"}, {u"Ben", u"1"}, {u"Cleo", u"1"}, {u"Zoe", u"1"}, {u"\u200B", u"1"}});
+  DBValueListIterPtr const values = Open(MakeOfField(u"Customers", u"Customer"));
+  EXPECT_EQ(Read(values), (Texts{"Ann", "Ben", "Cleo", "Zoe", "?"}));
+  EXPECT_EQ(values->FindValue(Text(unistring(u"Zoe"))), 3);
+  EXPECT_EQ(values->FindPrefix(Text(unistring(u"Z"))), 3u);
+  EXPECT_EQ(Complete(values, u"Z"), Texts{"Zoe"});
+  EXPECT_EQ(Complete(values, u"", 9), (Texts{"Ann", "Ben", "Cleo", "Zoe", "?"}));
+}
+
 // Texts whose keys end before they do are values of their own.
 TEST_F(DBValueListTest, TellsLongTextsApart) {
   unistring const beginning(300, u'x');

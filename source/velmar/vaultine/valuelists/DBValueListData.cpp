@@ -41,6 +41,14 @@ void DBValueListData::Finish() {
     return mPrimary.Compare(mPrimaryTexts[a], mPrimaryTexts[b]) < 0;
   });
   mPrimaryTexts = {};
+  mSortedCount = mCount;
+  if (mShown != kByPrimary || mPrimary.GetType() != kDataText || mCount < 2) return;
+  Reader reader(RefCountedObjPtr<DBValueListData>(this));
+  Value last;
+  Value before;
+  if (reader.Get(mCount - 1, last) && last.primary == u"?" && reader.Get(mCount - 2, before) &&
+      mPrimary.Compare(before.primary, last.primary) > 0)
+    --mSortedCount;
 }
 
 bool DBValueListData::IsReadable() const noexcept {
@@ -97,10 +105,10 @@ std::int64_t DBValueListData::Find(Reader& reader, std::u16string_view primary) 
   auto const placeOf = [&](std::uint32_t rank) {
     return data.mByPrimary.empty() ? rank : data.mByPrimary[rank];
   };
-  std::uint32_t const rank = SearchPlace(data.mCount, [&](std::uint32_t at) {
+  std::uint32_t const rank = SearchPlace(data.mSortedCount, [&](std::uint32_t at) {
     return reader.Get(placeOf(at), value) && data.mPrimary.Compare(value.primary, primary) < 0;
   });
-  bool const isThere = rank < data.mCount && reader.Get(placeOf(rank), value) &&
+  bool const isThere = rank < data.mSortedCount && reader.Get(placeOf(rank), value) &&
                        data.mPrimary.Compare(value.primary, primary) == 0;
   return isThere ? placeOf(rank) : std::int64_t{-1};
 }
@@ -108,7 +116,7 @@ std::int64_t DBValueListData::Find(Reader& reader, std::u16string_view primary) 
 std::uint32_t DBValueListData::FindBeginning(Reader& reader, DBTypedBeginning const& typed) {
   DBValueListData const& data = reader.GetData();
   Value value;
-  return SearchPlace(data.mCount, [&](std::uint32_t at) {
+  return SearchPlace(data.mSortedCount, [&](std::uint32_t at) {
     return reader.Get(at, value) &&
            typed.Compare(data.IsSortedBySecondary() ? value.secondary : value.primary) < 0;
   });
@@ -117,10 +125,13 @@ std::uint32_t DBValueListData::FindBeginning(Reader& reader, DBTypedBeginning co
 std::uint32_t DBValueListData::FindEnd(Reader& reader, DBTypedBeginning const& typed) {
   DBValueListData const& data = reader.GetData();
   Value value;
-  return SearchPlace(data.mCount, [&](std::uint32_t at) {
+  std::uint32_t const end = SearchPlace(data.mSortedCount, [&](std::uint32_t at) {
     return reader.Get(at, value) &&
            typed.Compare(data.IsSortedBySecondary() ? value.secondary : value.primary) <= 0;
   });
+  bool const takesLast =
+      end == data.mSortedCount && reader.Get(end, value) && typed.Compare(value.primary) == 0;
+  return takesLast ? data.mCount : end;  // all begin with nothing
 }
 
 }  // namespace Velmar

@@ -69,6 +69,8 @@ private:
   std::uint64_t const mSerialNumber;
   HBTempPosition mNode;
   std::uint32_t mCount = 0;
+  // Without the "?" at the end that stands for texts of which no sign counts: as a text it belongs further up.
+  std::uint32_t mSortedCount = 0;
   std::vector<char16_t> mUnits;  // of the node that is being filled
   std::vector<std::uint32_t>
       mByPrimary;  // the places in the order of their first values, unless they stand in it
