@@ -621,9 +621,9 @@ TEST_F(DBFindTest, IndexesAnswerLikeRows) {
   } const tables[] = {
       {kDataText,
        Locale::kEnglish,
-       {u"ab", u"b", u"c", u"á", u" ", u" ", u"\r", u"-", u"'", u"1", u"™", longOne, u"~"},
+       {u"ab", u"b", u"c", u"á", u" ", u" ", u"\r", u"-", u"'", u"1", u"™", longOne, u"~", u"\u00AD"},
        {u"ab", u"b", u"c", u"á", u" ", u"*", u"@", u"#", u"\"", u"=", u"<", u"...", u"-", u"'", u"tm", u"!",
-        longOne}},
+        longOne, u"\u00AD"}},
       {kDataText,
        Locale::kSwedish,
        {u"å", u"a", u"a\u030A", u"ö", u"o", u" ", u"~"},

@@ -6,26 +6,25 @@
 
 namespace Velmar {
 
-namespace {
-
-// What stands between words. A letter and a sign may have the same weight, as "tm" and "™" do, but an index
-// of words tells them apart, and it helps to find what a pattern matches.
-std::size_t CountSigns(std::u16string_view text) noexcept {
-  return static_cast<std::size_t>(std::count_if(text.begin(), text.end(), [](char16_t c) {
-    int const kind = Unicode::GetWordBreakClass(c);
-    return (kind < Unicode::kWordLetter || kind == Unicode::kWordJoiner) && !Unicode::IsMark(c);
-  }));
-}
-
-}  // namespace
-
 // --- Literals ----------------------------------------------------------------------------------------------
 
-DBFindPattern::Literal::Literal(DBFindOperand const& operand, Locale const& locale)
+// A letter and a sign may have the same weight, as "tm" and "™" do, but an index of words tells them apart, and it
+// helps to find what a pattern matches. Soft hyphens and marks of direction have none.
+DBFindPattern::Signs::Signs(std::u16string_view text, Locale::Type language) noexcept {
+  for (char16_t const& c : text) {
+    int const kind = Unicode::GetWordBreakClass(c);
+    if ((kind >= Unicode::kWordLetter && kind != Unicode::kWordJoiner) || Unicode::IsMark(c)) continue;
+    ++(CompareCollation(language, {&c, 1}, {}) != 0 ? visible : invisible);
+  }
+}
+
+DBFindPattern::Literal::Literal(DBFindOperand const& operand, Locale const& locale, bool isWhole)
     : text(operand.GetText().View()),
+      language(locale.GetType()),
       isQuoted(operand.IsQuoted()),
+      isWhole(isWhole),
       hasWeight(CollationPattern(locale.GetType(), text).Match(text, 0) != 0),
-      signs(CountSigns(text)),
+      signs(text, language),
       pattern(locale.GetType(), text),
       tail(text.substr(pattern.Match(text, 0))) {}
 
@@ -38,7 +37,13 @@ std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint3
   }
   std::size_t size = pattern.Match(whole, at);
   if (size != 0 && whole.substr(at + size).starts_with(tail)) size += tail.size();
-  if (size == 0 || CountSigns(whole.substr(at, size)) != signs) return kNone;
+  if (size == 0) return kNone;
+  Signs const found(whole.substr(at, size), language);
+  if (found.visible != signs.visible) return kNone;
+  // Within other patterns words decide, too, and invisible signs part these in an index.
+  if (isWhole && !isQuoted && CompareCollation(language, whole.substr(at + size), {}) == 0)
+    return static_cast<std::uint32_t>(whole.size() - at);
+  if (found.invisible != 0 && found.invisible != signs.invisible) return kNone;
   // Letters and their accents may be one character here, and several there.
   if (isQuoted && tested.IsMatchFoldingAll(text, at) == 0 &&
       TextBuffer(ComposeLetters(whole.substr(at, size))).IsMatchFoldingAll(ComposeLetters(text), 0) == 0)
@@ -50,7 +55,9 @@ std::uint32_t DBFindPattern::Literal::Match(TextBuffer const& tested, std::uint3
 
 DBFindPattern::DBFindPattern(DBFinder const& finder, Locale const& locale, Task& task)
     : mTask(task), mLocale(locale) {
-  for (DBFindOperand const& literal : finder.GetRegexLiterals()) mLiterals.emplace_back(literal, locale);
+  bool const isWhole = finder.GetRegexTypes().size() == 1;
+  for (DBFindOperand const& literal : finder.GetRegexLiterals())
+    mLiterals.emplace_back(literal, locale, isWhole);
   std::uint32_t literal = 0;
   for (DBRegexType const type : finder.GetRegexTypes()) {
     mElements.push_back({type, literal});

@@ -22,13 +22,21 @@ private:
     DBRegexType type;
     std::uint32_t literal = 0;
   };
+  // What stands between words, and what nobody sees.
+  struct Signs {
+    Signs(std::u16string_view text, Locale::Type language) noexcept;
+    std::size_t visible = 0;
+    std::size_t invisible = 0;
+  };
   struct Literal {
-    Literal(DBFindOperand const& operand, Locale const& locale);
+    Literal(DBFindOperand const& operand, Locale const& locale, bool isWhole);
     std::uint32_t Match(TextBuffer const& text, std::uint32_t at) const;  // units, kNone: not here
     unistring text;
+    Locale::Type language;
     bool isQuoted;
+    bool isWhole;    // all of the pattern
     bool hasWeight;  // others are compared by their characters alone
-    std::size_t signs;
+    Signs signs;
     CollationPattern pattern;
     unistring tail;  // what has no weight at its end, as marks of direction
   };

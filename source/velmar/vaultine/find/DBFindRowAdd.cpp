@@ -32,28 +32,16 @@ Finder MakeHelper(DBFinder const& pattern, DBFinder::FindKind kind, DBFindScope 
 class PatternHelpers {
 public:
   PatternHelpers(DBFindRow& row, DBField const& field, DBFinder const& pattern)
-      : mRow(row),
-        mField(field),
-        mRules(Locale::FixedInternationals(field.GetIndexLanguage())),
-        mPattern(pattern) {}
+      : mRow(row), mRules(Locale::FixedInternationals(field.GetIndexLanguage())), mPattern(pattern) {}
 
   void Add() {
+    if (mPattern.GetRegexTypes().size() == 1 && AddLines()) return;
     bool hasHelper = AddPrefix();
-    if (hasHelper && IsOneValue()) return;
     if (mPattern.GetScope() != kFindWord) hasHelper |= AddWords();
     if (!hasHelper) AddFragment();
   }
 
 private:
-  // Then its beginning is all of it, and leaves no more rows than its words would.
-  bool IsOneValue() const {
-    DBFinder const& prefix = *mRow.LastFinder();
-    if (mPattern.GetRegexTypes().size() != 1 || DBFinderByRows::MayBeCut(prefix.GetBeginKey()) ||
-        mPattern.GetRegexLiterals()[0].GetText().View().find(u'\r') != std::u16string_view::npos)
-      return false;
-    DBError const error = mField.CanBuildIndexIfMissing(prefix.IndexTypeNeeded());
-    return error == 0 || error == kErrorNoIndex;
-  }
   DBFindScope GetKeyScope() const { return mPattern.GetScope() == kFindWord ? kFindWord : kFindValue; }
 
   // Of letters without their accents; false when they have no key.
@@ -72,6 +60,16 @@ private:
     helper->SetEndKey(key);
     mRow.OnlyAdd(std::move(helper));
     return true;
+  }
+  // Each line of a whole text is a value, whose beginning is all of it. Its words say less: where a record has invisible signs in
+  // them, they are others.
+  bool AddLines() {
+    bool hasAny = false;
+    for (DBFindOperand const& whole : mPattern.GetRegexLiterals()) {
+      for (TextIterator lines(whole.GetText(), mRules); lines.GetNextValue();)
+        hasAny |= AddBeginning(lines.GetValueView(), GetKeyScope());
+    }
+    return hasAny;
   }
   // What the pattern begins with, all that is compared begins with.
   bool AddPrefix() {
@@ -117,7 +115,6 @@ private:
   }
 
   DBFindRow& mRow;
-  DBField const& mField;
   International const& mRules;
   DBFinder const& mPattern;
 };
