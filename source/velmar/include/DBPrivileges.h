@@ -25,7 +25,8 @@ enum class DBAccessLevel : std::uint8_t { kNone = 1, kReadOnly = 2, kReadWrite =
 class VELMAR_EXPORT DBAccess {
 public:
   enum Selector : std::uint8_t { kCreate = 0, kView = 1, kEdit = 2, kDelete = 3 };
-  // Limited rows are those for which a formula is true.
+  // Limited rows are those for which a formula is true. One that compares people says
+  // Exact ( Lower ( Owner ) ; Lower ( Get ( AccountName ) ) ), since = takes Hùng for Hung, and the name has the letter case of the login.
   enum RowLevel : std::uint8_t { kNoRows = 0, kAllRows = 1, kLimitedRows = 2 };
 
   DBAccess() = default;                                               // nothing is allowed
