@@ -1545,20 +1545,24 @@ TEST_F(DBTransactionTest, ASetThatIsOpenedWhileARecordIsToGoLosesItWithTheCommit
     found->SetPersistence(true);
     return found;
   };
+  std::int64_t count = 2;
   for (std::uint64_t const row : {1, 2}) open()->AddRow(DBRow(HBSerialKey<9>(row)));
-  for (bool const isCommitted : {false, true}) {
+  for (int const round : {0, 1, 2, 3}) {
+    bool const isCommitted = round >= 2;
     DBTransaction transaction;
-    ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).Delete(transaction), 0);
+    ASSERT_EQ(DBRecordCursor(*file, orders, HBSerialKey<9>(count)).Delete(transaction), 0);
+    if (round % 2 == 1) AddOrder(u"Cleo", u"1", u"1");  // the set may have lost others since
     {
       std::shared_ptr<DBResultSet> const found = open();
       if (isCommitted) {
         ASSERT_EQ(transaction.Commit(), 0);
+        --count;
       } else {
         transaction.Abort();
       }
-      EXPECT_EQ(found->GetRowCount(), isCommitted ? 1 : 2);
+      EXPECT_EQ(found->GetRowCount(), count) << round;
     }
-    EXPECT_EQ(open()->GetRowCount(), isCommitted ? 1 : 2);
+    EXPECT_EQ(open()->GetRowCount(), count) << round;
   }
 }
 

@@ -7,6 +7,7 @@
 #include "DBRecordCursor.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "vaultine/records/TransactionRecords.h"
 #include "vaultine/rowlists/DBRidListView.h"
 #include "vaultine/schema/FileOpenings.h"
 
@@ -305,7 +306,10 @@ void DBResultSet::LoadSet(HBPosition const& position, HBAbstractKey const& key, 
 }
 
 void DBResultSet::FilterRows() {
-  if (GetStatus() == 0 && !mHasAll) mRows->AndRids(GetTableProxy().GetMasterRecList());
+  if (GetStatus() == 0 && !mHasAll) {
+    for (DBHeldRows* const held : GetTableProxy().GetHeldRows()) PruneLaterSets(*held);
+    mRows->AndRids(GetTableProxy().GetMasterRecList());
+  }
   DBRecordSet::FilterRows();
 }
 

@@ -152,6 +152,9 @@ struct FoundSetGap {
   DBTempRidList rows;
 };
 
+// Sets that were opened since a transaction has deleted records lose these, too, and have them again when that is taken back.
+void PruneLaterSets(DBHeldRows& rows);
+
 struct DBTransaction::Table : DBHeldRows {
   Table(DBTransaction& owner, DBTableProxy* tableProxy, DBRowMemory& rows, DBRowMemory& values)
       : DBHeldRows(rows, values),
@@ -237,7 +240,17 @@ struct DBTransaction::Table : DBHeldRows {
       if (set && set->GetChoice() == gap.choice && !set->IsMasterSet()) set->AddRow(DBRow(row), DBRow(KEnd));
     }
   }
-  // A set that was opened since then still has them: it would have lost them if that had been taken back.
+  friend void PruneLaterSets(DBHeldRows& rows) {
+    Table& table = static_cast<Table&>(rows);
+    if (table.deleted == 0) return;
+    table.NoteGaps([&](DBAbstractRidList& gone) {
+      for (DBHeldRow const& held : table) {
+        if (held.state == kDeleted) gone.Add(HBSerialKey<9>(held.row));
+      }
+    });
+    table.PruneDeleted();
+  }
+  // A set that was opened since then may still have them.
   void PruneDeleted() {
     if (deleted == 0) return;
     DBTempRidList gone(proxy->GetFileUser());
