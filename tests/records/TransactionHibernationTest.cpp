@@ -521,6 +521,36 @@ TEST_F(TransactionHibernationTest, GlobalValuesFollowTheirFields) {
   }
 }
 
+// Closing the file stores them, so that it has the same when she sleeps again.
+TEST_F(TransactionHibernationTest, GlobalValuesStayHersHoweverOftenSheSleeps) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  auto const put = [&](char16_t const* rate) {
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, u"Rate", rate), 0);
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    put(u"7");
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  {
+    Window window;
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  put(u"9");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(GetOfHers(1, u"Rate"), "7");
+}
+
 // Who has the file alone leaves them for others, but not where he may only look by now.
 TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});

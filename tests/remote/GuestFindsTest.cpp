@@ -76,6 +76,14 @@ protected:
   }
   ~GuestFindsTest() override { HostWork::sIsWanted = true; }
 
+  Table AddWay(char16_t const* name, std::vector<Match> const& matches) {
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    Table const there = AddOccurrence(schema, all, name);
+    Relate(schema, all, there, matches);
+    EXPECT_EQ(schema.Commit(), 0);
+    return there;
+  }
   HBSerialKey<5> KeyOf(DBFileUser& fileUser, char16_t const* name) const {
     return HBSerialKey<5>(FieldOf(DBRecordCursor(fileUser, orders), name).GetKey());
   }
@@ -272,14 +280,7 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
 // A number leads to texts that are just that, and back from others. To tell them apart takes no records either.
 TEST_F(GuestFindsTest, NumbersLeadToTheSameTexts) {
   AddFields({{u"Tag", kDataText}});
-  Table tags;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    tags = AddOccurrence(schema, all, u"Tags");
-    Relate(schema, all, tags, {{u"Quantity", u"Tag"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  Table const tags = AddWay(u"Tags", {{u"Quantity", u"Tag"}});
   DBTransaction changes;
   for (DBRecordCursor order(*file, orders); order.GetNext();)
     ASSERT_EQ(Put(order, changes, u"Tag", ChooseNumber(8) + (Choose(2) ? u"" : u" pcs")), 0);
@@ -300,14 +301,7 @@ TEST_F(GuestFindsTest, NumbersLeadToTheSameTexts) {
 TEST_F(GuestFindsTest, LongTextsLeadToTheSameOnesOfAnotherLanguage) {
   AddFields({{u"Path", kDataText}, {u"Tag", kDataText}});
   ChangeField(u"Tag", [](DBField& tag) { tag.SetIndexLanguage(Locale::kGerman); });
-  Table tags;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    tags = AddOccurrence(schema, all, u"Tags");
-    Relate(schema, all, tags, {{u"Path", u"Tag"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  Table const tags = AddWay(u"Tags", {{u"Path", u"Tag"}});
   unistring const path(130, u'x');
   std::size_t count = 0;
   DBTransaction changes;
@@ -915,14 +909,7 @@ TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
 // However many he has changed, they are looked at once, and no index comes for them.
 TEST_F(GuestFindsTest, OwnChangesAreRelated) {
   AddOrders(900);
-  Table both;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    both = AddOccurrence(schema, all, u"Both");
-    Relate(schema, all, both, {{u"Customer", u"Customer"}, {u"Quantity", u"Quantity"}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  Table both = AddWay(u"Both", {{u"Customer", u"Customer"}, {u"Quantity", u"Quantity"}});
   Users users(*this, kLogins[0]);
   DBTransaction changes;
   DBTempRidList given(*users.guest);

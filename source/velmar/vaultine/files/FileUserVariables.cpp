@@ -121,7 +121,9 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
   auto const noteChanged = [&](DBRowValues const& these, DBRowValues const& those) {
     for (DBRowValues::Value const value : these) {
       DBRowValues::Value const other = those.Find(value.GetKey());
-      if ((other && other.GetTree() == value.GetTree()) || !table.IsEnteredGlobal(value.GetKey())) continue;
+      bool const isSame = other && other.GetTree() == value.GetTree();
+      // What she has entered stays hers, also where the file has the same by now: others may change that while she sleeps.
+      if (!table.IsEnteredGlobal(value.GetKey()) || (isSame && table.IsEnteredGlobal(KNull))) continue;
       HBKey<255> path(HibernationPath(KModified, key));
       path.Append(value.GetKey());
       HBPosition note;

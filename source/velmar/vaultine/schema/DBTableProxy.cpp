@@ -8,6 +8,7 @@
 #include "DBTable.h"
 #include "support/Application.h"
 #include "vaultine/catalog/MemberChange.h"
+#include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/rowlists/DBRidListView.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBSchemaContext.h"
