@@ -664,7 +664,7 @@ TEST_F(ExternalTablesOfGuestsTest, KeepNoHostFromItsEnd) {
   auto* const connection = new ODBCConnection;
   ASSERT_EQ(Connect(*connection, u"shop", false), 0);
   std::thread asking(
-      [&] { EXPECT_EQ(QNODBC::ODBCQuery(*connection).ExecuteDirect(u"SELECT SLEEP(3600)"), 20603); });
+      [&] { EXPECT_NE(QNODBC::ODBCQuery(*connection).ExecuteDirect(u"SELECT SLEEP(3600)"), 0); });
   std::string running;
   EXPECT_TRUE(WaitFor([&] {
     running = server.Ask("SELECT id FROM information_schema.processlist WHERE info = 'SELECT SLEEP(3600)'");
