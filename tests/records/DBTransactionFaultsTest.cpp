@@ -17,7 +17,21 @@
 namespace Velmar {
 namespace {
 
-class DBTransactionFaultsTest : public Shop {};
+class DBTransactionFaultsTest : public Shop {
+protected:
+  // Their index takes more room than other changes leave.
+  void AddManyCustomers() {
+    DBTransaction transaction;
+    for (int i = 0; i < 3000; ++i) {
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer",
+                    unistring::FromASCII(std::to_string(i * 7919) + std::string(200, 'a'))),
+                0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+};
 
 // A disk that fails at any one write of a commit and its flush, once for good and once for want of room. What
 // answered success is there afterwards, and what did not is there whole or not at all.
@@ -357,17 +371,7 @@ TEST_F(DBTransactionFaultsTest, AFileIsClosedOnAFullDiskToo) {
 // An index and definitions would fill what is left beside the file for its last flush, and that would be lost as a whole.
 TEST_F(DBTransactionFaultsTest, RecordsOfAFullDiskStayWhateverElseIsDoneThere) {
   NOT_FOR_GUESTS("The disk is their host's.");
-  {
-    DBTransaction transaction;
-    for (int i = 0; i < 3000; ++i) {
-      DBRecordCursor order(*file, orders);
-      ASSERT_EQ(order.Create(transaction), 0);
-      ASSERT_EQ(Put(order, transaction, u"Customer",
-                    unistring::FromASCII(std::to_string(i * 7919) + std::string(200, 'a'))),
-                0);
-    }
-    ASSERT_EQ(transaction.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(AddManyCustomers());
   std::vector<unistring> lists;
   std::function<void()> const deeds[] = {
       [&] {
@@ -412,17 +416,7 @@ TEST_F(DBTransactionFaultsTest, RecordsOfAFullDiskStayWhateverElseIsDoneThere) {
 // Else each opening would have to finish the edit, and be refused as long as the disk is so full.
 TEST_F(DBTransactionFaultsTest, AnEditNeedsNoRoomToDropAnIndex) {
   NOT_FOR_GUESTS("The disk is their host's.");
-  {
-    DBTransaction transaction;
-    for (int i = 0; i < 3000; ++i) {
-      DBRecordCursor order(*file, orders);
-      ASSERT_EQ(order.Create(transaction), 0);
-      ASSERT_EQ(Put(order, transaction, u"Customer",
-                    unistring::FromASCII(std::to_string(i * 7919) + std::string(200, 'a'))),
-                0);
-    }
-    ASSERT_EQ(transaction.Commit(), 0);
-  }
+  ASSERT_NO_FATAL_FAILURE(AddManyCustomers());
   ASSERT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Customer").BuildIndexIfMissing(DBField::kIndexed), 0);
   Reopen();
   AddOrder(u"Ada", u"1", u"1");
