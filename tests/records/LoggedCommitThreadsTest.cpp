@@ -101,6 +101,18 @@ public:
                         transaction.Commit() == 0;
     ::_exit(isDone ? 0 : 1);
   }
+  // Somebody copies the file meanwhile, and lets the others work.
+  [[noreturn]] void DepositAmidAPauseAndVanish() {
+    Open();
+    bool isDone = file->Pause(kDBLockNone, 0) == 0;
+    {
+      DBTransaction transaction;
+      DBRecordCursor account(*file, orders);
+      isDone = isDone && account.GetNext() && Add(account, transaction, account.GetRowKey().GetValue(), 5) &&
+               transaction.Commit() == 0;
+    }
+    ::_exit(isDone && file->Resume() == 0 ? 0 : 1);
+  }
   // How often its first record has changed.
   int CountChanges() {
     Open();
@@ -339,6 +351,17 @@ TEST(LoggedCommitThreadsTest, AfterAKillNoFieldIsCalculatedOnceMore) {
   int const calculated = run([](LoggedShop&& shop) -> int { shop.AddCalculationAndVanish(); });
   EXPECT_EQ(calculated, before + 1);
   EXPECT_EQ(run([](LoggedShop&& shop) { return shop.CountChanges(); }), calculated);
+}
+
+// The copy has the file as it was, and the log nothing of what is committed meanwhile.
+TEST(LoggedCommitThreadsTest, CommitsAmidAPauseAreThereAfterIt) {
+  TestFolder const folder;
+  auto const run = [&](auto const& work) {
+    return WaitForProcess(StartProcess([&] { return work(LoggedShop(folder.GetPath())) ? 0 : 1; })) == 0;
+  };
+  ASSERT_TRUE(run([](LoggedShop&& shop) { return shop.OpenAccounts(1); }));
+  ASSERT_TRUE(run([](LoggedShop&& shop) -> bool { shop.DepositAmidAPauseAndVanish(); }));
+  EXPECT_TRUE(run([](LoggedShop&& shop) { return shop.CountMoney() == 105; }));
 }
 
 // Its last commits are nowhere else: the file waits for the log, and tells where that should be.
