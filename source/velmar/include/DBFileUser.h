@@ -313,8 +313,10 @@ public:
   // takes full access (9).
   DBError Compact();
   DBError Optimize();
-  // Keeps others from changing the file, and leaves it on the disk as a clean close would. 5: it is paused already, or
-  // not when it is to be resumed; 9: its user has no full access. The lock is a DBLockType; the time is in seconds.
+  // Leaves the file on the disk as a clean close would, for somebody who copies it there, until Resume. With the lock kDBLockR of
+  // vaultine/locks/DBLockType.h others wait with their changes; the time, in seconds, is for those who are changing something. With
+  // kDBLockNone they go on, but in memory alone: a kill before Resume takes what they have committed, though the engine keeps a log.
+  // 5: it is paused already, or not when it is to be resumed; 9: its user has no full access.
   DBError Pause(std::uint32_t lockType, std::uint32_t timeout);
   DBError Resume();
   // Puts in order what a damaged file has left, once it was made anew (DBDamagedFile). Takes full access; the log tells the
