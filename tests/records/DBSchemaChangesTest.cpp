@@ -721,42 +721,75 @@ TEST_F(DBSchemaChangesTest, EditsOfFormulasLeaveTheGlobalValuesOfTheFile) {
   EXPECT_EQ(GetAll(*fresh, {u"Rate", u"Gross", u"Postage"}), "6 18 6 | 6 18 12 | 6 18 18 | ");
 }
 
-// Each has read all of them before.
-TEST_F(DBSchemaChangesTest, WhoStoresGlobalValuesLeavesThoseOfOthers) {
-  AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
-             {u"Wanted", kDataNumber, DBField::kGlobal},
-             {u"Both", kDataNumber, DBField::kGlobal, 0, u"Rate * 10 + Wanted"}});
-  DBSession other;
-  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
-  auto const enter = [&](DBFileUser& user, char16_t const* name, char16_t const* value) {
+// Both have read all of them before.
+class GlobalValuesOfTwoTest : public DBSchemaChangesTest {
+protected:
+  void SetUp() override {
+    DBSchemaChangesTest::SetUp();
+    AddFields({{u"Rate", kDataNumber, DBField::kGlobal},
+               {u"Wanted", kDataNumber, DBField::kGlobal},
+               {u"Both", kDataNumber, DBField::kGlobal, 0, u"Rate * 10 + Wanted"}});
+    theirs = OpenSecond(other);
+    EXPECT_EQ(GetGlobals(*file) + GetGlobals(*theirs), "    ");
+  }
+  void Enter(DBFileUser& user, char16_t const* name, char16_t const* value) const {
     DBTransaction transaction;
     DBRecordCursor order(user, orders, HBSerialKey<9>(1));
     EXPECT_EQ(Put(order, transaction, name, value), 0);
-  };
-  auto const store = [&](DBFileUser& user, char16_t const* name, char16_t const* value) {
-    enter(user, name, value);
+  }
+  void Store(DBFileUser& user, char16_t const* name, char16_t const* value) const {
+    Enter(user, name, value);
     EXPECT_EQ(user.GetTableProxy(orders).UploadGlobalRecord(), 0);
-  };
-  auto const getStored = [&] {
+  }
+  std::string GetGlobals(DBFileUser& user) const {
+    DBRecordCursor const order(user, orders, HBSerialKey<9>(1));
+    return Get(order, u"Rate") + " " + Get(order, u"Wanted") + " " + Get(order, u"Both");
+  }
+  std::string GetStored() const {
     DBSession next;
     std::shared_ptr<DBFileUser> fresh;
     EXPECT_EQ(next.OpenFileUser(fresh, engine.GetPath()), 0);
-    return GetAll(*fresh, {u"Rate", u"Wanted", u"Both"}).substr(0, 6);
-  };
-  store(*theirs, u"Rate", u"1");
-  store(*file, u"Wanted", u"2");
-  EXPECT_EQ(getStored(), "1 2 12");
-  store(*theirs, u"Rate", u"3");
-  EXPECT_EQ(getStored(), "3 2 32");
-  store(*theirs, u"Wanted", u"4");
-  store(*file, u"Rate", u"5");
-  EXPECT_EQ(getStored(), "5 4 54");
-  store(*theirs, u"Rate", u"6");
+    return GetGlobals(*fresh);
+  }
+
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs;
+};
+
+TEST_F(GlobalValuesOfTwoTest, WhoStoresHisLeavesThoseOfTheOther) {
+  Store(*theirs, u"Rate", u"1");
+  Store(*file, u"Wanted", u"2");
+  EXPECT_EQ(GetStored(), "1 2 12");
+  Store(*theirs, u"Rate", u"3");
+  EXPECT_EQ(GetStored(), "3 2 32");
+  Store(*theirs, u"Wanted", u"4");
+  Store(*file, u"Rate", u"5");
+  EXPECT_EQ(GetStored(), "5 4 54");
+  Store(*theirs, u"Rate", u"6");
   ASSERT_EQ(other.CloseFileUser(theirs), 0);
-  enter(*file, u"Wanted", u"7");
-  ASSERT_EQ(session.CloseFileUser(file), 0);
-  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  EXPECT_EQ(GetAll(*file, {u"Rate", u"Wanted", u"Both"}).substr(0, 6), "6 7 67");
+  Enter(*file, u"Wanted", u"7");
+  Reopen();
+  EXPECT_EQ(GetGlobals(*file), "6 7 67");
+}
+
+TEST_F(GlobalValuesOfTwoTest, WhatEachHasEnteredStaysHis) {
+  AddFields(
+      {{u"Agreed", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Total * Rate"}});
+  Store(*file, u"Rate", u"1");
+  Store(*theirs, u"Rate", u"2");
+  Enter(*file, u"Wanted", u"3");
+  SetFormula(*file, u"Total", u"Quantity * 3");
+  EXPECT_EQ(GetGlobals(*file), "1 3 13");
+  EXPECT_EQ(GetAll(*file, {u"Agreed"}), "6 | 12 | 18 | ");  // for everybody
+  EXPECT_EQ(GetStored(), "2 3 23");
+  Store(*theirs, u"Wanted", u"4");
+  EXPECT_EQ(GetGlobals(*theirs), "2 4 24");
+  ASSERT_EQ(other.CloseFileUser(theirs), 0);
+  Enter(*file, u"Rate", u"5");
+  ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+  EXPECT_EQ(GetGlobals(*file), "5 3 53");
+  Reopen();
+  EXPECT_EQ(GetGlobals(*file), "5 4 54");
 }
 
 TEST_F(DBSchemaChangesTest, ACalculationWithOneValueLeavesNoneInTheRecords) {

@@ -551,6 +551,33 @@ TEST_F(TransactionHibernationTest, GlobalValuesStayHersHoweverOftenSheSleeps) {
   EXPECT_EQ(GetOfHers(1, u"Rate"), "7");
 }
 
+// Others have stored theirs since she stored hers.
+TEST_F(TransactionHibernationTest, GlobalValuesThatSheHasStoredAreNotStoredAgain) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}, {u"Motto", kDataText, DBField::kGlobal}});
+  auto const store = [&](DBFileUser& user, char16_t const* name, char16_t const* text) {
+    DBRecordCursor order(user, orders, HBSerialKey<9>(1));
+    DBTransaction transaction;
+    ASSERT_EQ(Put(order, transaction, name, text), 0);
+    ASSERT_EQ(user.GetTableProxy(orders).UploadGlobalRecord(), 0);
+  };
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    hers = OpenSecond(window);
+    store(*hers, u"Rate", u"7");
+    store(*file, u"Rate", u"9");
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  store(*hers, u"Motto", u"new");
+  EXPECT_EQ(GetOfHers(1, u"Rate"), "7");
+  DBSession next;
+  std::shared_ptr<DBFileUser> const fresh = OpenSecond(next);
+  DBRecordCursor const order(*fresh, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(order, u"Rate") + " " + Get(order, u"Motto"), "9 new");
+}
+
 // Who has the file alone leaves them for others, but not where he may only look by now.
 TEST_F(TransactionHibernationTest, GlobalValuesFollowTheRightsOfTheirUser) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});

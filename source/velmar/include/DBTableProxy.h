@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -83,16 +84,22 @@ public:
   DBRidList& GetMasterRecList();
   DBAbstractRidList& GetShownRecList() { return *mShownList; }
 
-  // The values of its global fields. They begin with those of the file, and stay with the file user until it
-  // uploads them: then those that its user has not entered are again as the file has them.
+  // The values of its global fields. They begin with those of the file. What its user has entered stays his as long as the file user
+  // lives, whatever others store. An upload stores what he has entered since the last one, and the rest is again as the file has it.
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty(HBAbstractKey const& value = KNull);  // KNull: he may have entered any of them
   std::uint64_t CountGlobalChanges() const noexcept { return mGlobalsCount; }
   DBError UploadGlobalRecord();  // 200: its user may not change records
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
-  void RenewGlobalRecord();      // where its user has changed nothing: as the file has them
-  void TakeGlobalsOfOthers();    // all but those that he has entered himself
+  // Unless some are still to be stored: all as the file has them, and none is his own any more.
+  void RenewGlobalRecord();
+  void TakeGlobalsOfOthers();  // all but those that he has entered himself
+  // What is stored for everybody follows the values that everybody gets: those of the file, and what an upload would store now. The file
+  // user has them while this is at work, and then his own again.
+  DBError WithCommonGlobals(std::function<DBError()> const& work);
   bool IsEnteredGlobal(HBAbstractKey const& value) const;
+  bool IsStoredGlobal(HBAbstractKey const& value) const;  // an entered one, and an upload has stored it since
+  void SetStoredGlobal(HBAbstractKey const& value);       // so when its user wakes
   // No record has what lies there, so the table keeps it until then.
   void KeepGlobalContainer(HBAbstractKey const& value, std::shared_ptr<DBStoredContainer> container) {
     mGlobalContainers[HBKey<10>(value)] = std::move(container);
@@ -216,6 +223,9 @@ private:
   std::map<HBSerialKey<5>, GlobalField> mGlobalFields;
   std::atomic<bool> mGlobalRecordIsDirty{false};
   std::set<HBKey<10>> mEnteredGlobals;
+  std::set<HBKey<10>> mUnstoredGlobals;  // of these, since the last upload
+  std::set<HBKey<10>> TakeGlobals(std::set<HBKey<10>> const& except);
+  DBError StoreGlobals();
   std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
   std::map<HBKey<10>, std::shared_ptr<DBStoredContainer>> mGlobalContainers;
   std::set<std::shared_ptr<void const>> mOwnContainers;

@@ -129,6 +129,7 @@ void SaveGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPosition& ro
       HBPosition note;
       note.SetAnchor(root, path);
       NoteField(note, FindField(table, value.GetKey()));
+      if (table.IsStoredGlobal(value.GetKey())) note.Put(KGlobal, nullptr, 0);
     }
   };
   root.PutNodeIfMissing(HibernationPath(KModified, key));
@@ -167,7 +168,11 @@ DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPositi
     if (hasNotes && !(note.GetAnchor(own, value) && IsNotedField(note, field, spec.GetRepetition())))
       continue;
     restored.push_back(spec.GetFieldKey());
-    table.SetGlobalRecordDirty(value);  // who has the file alone leaves them for the next one
+    if (hasNotes && note.NodeExists(KGlobal)) {
+      table.SetStoredGlobal(value);  // others may have stored theirs since
+    } else {
+      table.SetGlobalRecordDirty(value);  // who has the file alone leaves them for the next one
+    }
     if (!hasValues || !saved.NodeExists(value)) {
       values.Delete(value);
       continue;

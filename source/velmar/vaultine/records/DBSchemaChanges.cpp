@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <set>
 
@@ -123,10 +124,7 @@ public:
     if (mFileUser.IsReadOnly())
       return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
     // What follows from them is stored for everybody, and they with it.
-    for (DBTableProxy* const table : mFileUser.GetTableProxyList()) {
-      table->RenewGlobalRecord();
-      table->TakeGlobalsOfOthers();
-    }
+    for (DBTableProxy* const table : mFileUser.GetTableProxyList()) table->TakeGlobalsOfOthers();
 
     HBKey<15> records;
     records.Concat(mTable, KItems);
@@ -168,7 +166,10 @@ public:
       error = DBLockMgr::Get().Upgrade(type, kDBLockXR, user, place, kNoTimeLimit);
       if (error == 0) {
         type = kDBLockXR;
-        error = ChangeRecords(fields, changed, emptied);
+        std::function<DBError()> change = [&] { return ChangeRecords(fields, changed, emptied); };
+        for (DBTableProxy* const table : mFileUser.GetTableProxyList())
+          change = [table, within = std::move(change)] { return table->WithCommonGlobals(within); };
+        error = change();
         if (error == 0 && !changed.empty())
           mFileUser.GetTableProxy(mTable).GetFacts().NoteResults(mFileUser.GetMainFile()->TouchRecordStamp());
       }

@@ -473,6 +473,7 @@ void DBTableProxy::FollowGlobalFields() {
       own.Delete(value);
       mGlobalContainers.erase(value);
       mEnteredGlobals.erase(value);
+      mUnstoredGlobals.erase(value);
     }
     bool const isFirst = std::exchange(mGlobalsVersion, version) == -1;
     mGlobalFields.swap(now);
@@ -537,7 +538,10 @@ bool DBTableProxy::HasOtherGlobals() const {
 
 void DBTableProxy::RenewGlobalRecord() {
   std::lock_guard const lock(mLoadMutex);
-  if (mGlobalRecordIsDirty || !mFileUser.HasFile() || !HasOtherGlobals()) return;
+  if (mGlobalRecordIsDirty || !mFileUser.HasFile()) return;
+  mEnteredGlobals.clear();
+  mUnstoredGlobals.clear();
+  if (!HasOtherGlobals()) return;
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   HBPosition own(mFileUser.GetTempFile(), KNull);
@@ -552,9 +556,21 @@ bool DBTableProxy::IsEnteredGlobal(HBAbstractKey const& value) const {
   return mEnteredGlobals.contains(KNull) || mEnteredGlobals.contains(HBKey<10>(value));
 }
 
+bool DBTableProxy::IsStoredGlobal(HBAbstractKey const& value) const {
+  std::lock_guard const lock(mLoadMutex);
+  return !mUnstoredGlobals.contains(KNull) && !mUnstoredGlobals.contains(HBKey<10>(value));
+}
+
+void DBTableProxy::SetStoredGlobal(HBAbstractKey const& value) {
+  std::lock_guard const lock(mLoadMutex);
+  mEnteredGlobals.emplace(value);
+  ++mGlobalsCount;
+}
+
 void DBTableProxy::SetGlobalRecordDirty(HBAbstractKey const& value) {
   std::lock_guard const lock(mLoadMutex);
   mEnteredGlobals.emplace(value);
+  mUnstoredGlobals.emplace(value);
   mGlobalRecordIsDirty = true;
   ++mGlobalsCount;
 }
@@ -578,16 +594,19 @@ std::set<HBKey<10>> FindDifferent(DBRowValues const& own, DBRowValues const& sto
 
 }  // namespace
 
+void DBTableProxy::TakeGlobalsOfOthers() { TakeGlobals(mEnteredGlobals); }
+
 // Others may have stored some since they were read here.
-void DBTableProxy::TakeGlobalsOfOthers() {
+std::set<HBKey<10>> DBTableProxy::TakeGlobals(std::set<HBKey<10>> const& except) {
   if (DBHost* const host = mFileUser.GetHost()) host->TakeNews();
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   HBPosition own(mFileUser.GetTempFile(), KNull);
   HBPosition common(mFileUser.GetMainFile(), KNull);
   std::string nodes[2];
-  if (!own.ReadTree(path, nodes[0], SIZE_MAX) || !common.ReadTree(path, nodes[1], SIZE_MAX)) return;
-  if (!mFileUser.IsOpen()) return;  // either file may have shown only some
+  if (!own.ReadTree(path, nodes[0], SIZE_MAX)) return {};
+  if (!common.ReadTree(path, nodes[1], SIZE_MAX) && common.NodeExists(path)) return {};
+  if (!mFileUser.IsOpen()) return {};  // either file may have shown only some
   DBRowValues here;
   DBRowValues there;
   here.LookAt(nodes[0]);
@@ -596,10 +615,9 @@ void DBTableProxy::TakeGlobalsOfOthers() {
   std::vector<HBSerialKey<5>> changed;
   {
     std::lock_guard const lock(mLoadMutex);
-    std::erase_if(values, [&](HBKey<10> const& value) {
-      return mEnteredGlobals.contains(KNull) || mEnteredGlobals.contains(value);
-    });
-    if (values.empty()) return;
+    std::erase_if(values,
+                  [&](HBKey<10> const& value) { return except.contains(KNull) || except.contains(value); });
+    if (values.empty()) return {};
     for (HBKey<10> const& value : values) {
       HBKey<30> place(path);
       place.Append(value);
@@ -612,6 +630,39 @@ void DBTableProxy::TakeGlobalsOfOthers() {
     ++mGlobalsCount;
   }
   DBRecordContext::Get().CalculateGlobals(mFileUser, mTable, changed);
+  return values;
+}
+
+DBError DBTableProxy::WithCommonGlobals(std::function<DBError()> const& work) {
+  std::unique_lock lock(mLoadMutex);
+  bool const hasStoredSome = mEnteredGlobals != mUnstoredGlobals;
+  auto containers = mGlobalContainers;
+  lock.unlock();
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  HBPosition here(mFileUser.GetTempFile(), KNull);
+  if (!hasStoredSome || !here.NodeExists(path)) return work();
+  HBTempPosition own(mFileUser.GetTempFile());
+  if (!own.CopyFrom(here, path, 0, nullptr)) return kErrorReadWrite;
+  std::set<HBKey<10>> const others = TakeGlobals(mUnstoredGlobals);
+  DBError const error = work();
+  std::vector<HBSerialKey<5>> changed;
+  lock.lock();
+  for (HBKey<10> const& value : others) {
+    if (mUnstoredGlobals.contains(value)) continue;  // entered meanwhile, or calculated of these
+    HBKey<30> place(path);
+    place.Append(value);
+    here.CopyFrom(own, place, 0, nullptr);  // or deletes it
+    mGlobalContainers[value] = containers[value];
+    changed.push_back(DBFieldSpec(value).GetFieldKey());
+  }
+  if (changed.empty()) return error;
+  ++mGlobalsCount;
+  lock.unlock();
+  bool const wasDirty = mGlobalRecordIsDirty;
+  DBRecordContext::Get().CalculateGlobals(mFileUser, mTable, changed);
+  mGlobalRecordIsDirty = wasDirty;  // what follows from his own alone is for nobody else
+  return error;
 }
 
 DBError DBTableProxy::UploadGlobalRecord() {
@@ -621,6 +672,11 @@ DBError DBTableProxy::UploadGlobalRecord() {
   mFileUser.FollowSchema();
   FollowGlobalFields();
   TakeGlobalsOfOthers();
+  return WithCommonGlobals([this] { return StoreGlobals(); });
+}
+
+DBError DBTableProxy::StoreGlobals() {
+  DBFile* const file = mFileUser.GetMainFile();
   HBKey<15> path(mTable);
   path.Append(KGlobal);
   // What can't be read there any more has to show before the first byte of the database changes.
@@ -631,7 +687,7 @@ DBError DBTableProxy::UploadGlobalRecord() {
   if (!exists) return 0;
   auto const noteStored = [this] {
     std::lock_guard const lock(mLoadMutex);
-    mEnteredGlobals.clear();
+    mUnstoredGlobals.clear();
     mGlobalRecordIsDirty = false;
   };
   if (DBHost* const host = mFileUser.GetHost()) {
