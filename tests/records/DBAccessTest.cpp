@@ -66,6 +66,28 @@ protected:
   std::shared_ptr<DBFileUser> user;
 };
 
+// A window of hers is still there, and rules may ask for either.
+TEST_F(DBAccessTest, WhoOpensAFileAfterSomebodyElseHasNoneOfHerValues) {
+  AddFields({{u"Whose", kDataText, DBField::kGlobal}});
+  AddAccount(*file, u"Ben", u"x", DBPrivileges::KDataEntry());
+  LogIn(u"Ann", DBPrivileges::KDataEntry());
+  std::shared_ptr<DBFileUser> const kept = user;
+  DBData value;
+  ASSERT_EQ(value.SetAsText(u"Ann", Locale()), 0);
+  user->GetGlobalVars().SetVariableValue(u"$$whose", value, true);
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Whose", u"Ann"), 0);
+  for (char16_t const* const name : {u"Ann", u"Ben"}) {
+    bool const isAnn = unistring(name) == u"Ann";
+    ASSERT_EQ(session2.CloseFileUser(user), 13);
+    ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"}), 0);
+    ASSERT_EQ(user, kept);
+    EXPECT_EQ(user->GetGlobalVars().GetVariableValue(u"$$whose", value), isAnn);
+    EXPECT_EQ(Get(order, u"Whose"), isAnn ? "Ann" : "");
+  }
+}
+
 TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
           Allow(set, {DBAccess::kDelete});

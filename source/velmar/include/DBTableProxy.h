@@ -93,6 +93,7 @@ public:
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
   // Unless some are still to be stored: all as the file has them, and none is his own any more.
   void RenewGlobalRecord();
+  void GiveUpGlobals();        // so in any case, since somebody else goes on with the file user
   void TakeGlobalsOfOthers();  // all but those that he has entered himself
   // What is stored for everybody follows the values that everybody gets: those of the file, and what an upload would store now. The file
   // user has them while this is at work, and then his own again.

@@ -551,6 +551,11 @@ void DBTableProxy::RenewGlobalRecord() {
   ++mGlobalsCount;
 }
 
+void DBTableProxy::GiveUpGlobals() {
+  mGlobalRecordIsDirty = false;
+  RenewGlobalRecord();
+}
+
 bool DBTableProxy::IsEnteredGlobal(HBAbstractKey const& value) const {
   std::lock_guard const lock(mLoadMutex);
   return mEnteredGlobals.contains(KNull) || mEnteredGlobals.contains(HBKey<10>(value));

@@ -428,6 +428,12 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
       static_cast<void>(source->Reconnect());  // the next reading tells
     }
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->DropLoadedRecords();
+    // Rules may ask for them. A script that takes another login in place goes on with its own.
+    if (session && !reached) {
+      fileUser.mGlobalVars.ClearVariables();
+      fileUser.mScopedVars.ClearVariables();
+      for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->GiveUpGlobals();
+    }
     FileUsers first{&fileUser};
     TakeOverReferences(fileUser, formerName, reached ? *reached : first);
   }
