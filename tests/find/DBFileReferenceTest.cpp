@@ -828,6 +828,19 @@ TEST_F(DBFileReferenceTest, LookupsTellThatTheOtherFileIsGone) {
 }
 
 // Nor is what is related over a table of another file missing while that isn't open.
+TEST_F(DBFileReferenceTest, ClosesAFileOfWhoseReferencesOneIsMissing) {
+  Authorize();
+  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  HBSerialKey<5> const nowhere = Refer(*file, {UniversalPath(u"Nowhere.jkd12")}, u"Nowhere");
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_NE(file->GetReferencedFileUser(nowhere, found), 0);
+  EXPECT_EQ(GetReferenced(found), 0);
+  found.reset();
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_FALSE(session.HasFileUsers());
+}
+
 TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
   InstallFinds();
   Authorize();

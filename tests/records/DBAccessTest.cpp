@@ -88,6 +88,67 @@ TEST_F(DBAccessTest, WhoOpensAFileAfterSomebodyElseHasNoneOfHerValues) {
   }
 }
 
+// It has opened them for her. A window of hers may be on either.
+TEST_F(DBAccessTest, WhoOpensAFileAfterSomebodyElseIsHimselfInThoseToWhichItRefers) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KFullAccess());
+  AddAccount(*file, u"Ben", u"x", DBPrivileges::KDataEntry());
+  ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
+  DBFileReference toStock(*file, KUnknown);
+  ASSERT_EQ(toStock.Create(), 0);
+  ASSERT_EQ(toStock.SetName(u"Stock"), 0);
+  ASSERT_TRUE(toStock.Set({engine.GetPath("Stock.jkd12")}));
+  ASSERT_EQ(toStock.Commit(), 0);
+  session2.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  for (bool const hasBoth : {false, true}) {
+    SCOPED_TRACE(hasBoth);
+    std::shared_ptr<DBFileUser> stock;
+    ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+    ASSERT_EQ(user->GetReferencedFileUser(toStock.GetKey(), stock), 0);
+    DBData value;
+    stock->GetGlobalVars().SetVariableValue(u"$$whose", value, true);
+    DBRecordCursor const window(*stock, orders);
+    std::shared_ptr<DBFileUser> const kept = hasBoth ? user : nullptr;
+    ASSERT_EQ(session2.CloseFileUser(user), hasBoth ? 13 : 0);
+    EXPECT_EQ(stock->GetUserNameW(), u"Ann");
+    ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ben", u"x"}), 0);
+    ASSERT_EQ(user->GetReferencedFileUser(toStock.GetKey(), stock), 0);
+    EXPECT_EQ(&window.GetRecordFileUser(), stock.get());
+    EXPECT_EQ(stock->GetUserNameW(), u"Ben");
+    EXPECT_FALSE(stock->HasGlobalAccess());
+    EXPECT_FALSE(stock->GetGlobalVars().GetVariableValue(u"$$whose", value));
+    stock.reset();
+    static_cast<void>(session2.CloseFileUser(user));
+  }
+}
+
+// A script of that window opens the first file again, which asks the other one for something.
+TEST_F(DBAccessTest, WhoStillHasAFileStaysHimselfWhereOneThatHeOpensRefersToIt) {
+  auto const refer = [&](char16_t const* name, char const* place) {
+    DBFileReference made(*file, KUnknown);
+    EXPECT_EQ(made.Create(), 0);
+    EXPECT_EQ(made.SetName(name), 0);
+    EXPECT_TRUE(made.Set({engine.GetPath(place)}));
+    EXPECT_EQ(made.Commit(), 0);
+    return HBSerialKey<7>(made.GetKey());
+  };
+  HBSerialKey<7> const toShop = refer(u"Shop", "Shop.jkd12");
+  HBSerialKey<7> const toStock = refer(u"Stock", "Stock.jkd12");
+  ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
+  session2.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath()), 0);
+  std::shared_ptr<DBFileUser> stock;
+  ASSERT_EQ(user->GetReferencedFileUser(toStock, stock), 0);
+  AddAccount(*stock, u"Ann", u"x", DBPrivileges::KFullAccess());
+  ASSERT_EQ(stock->Relogin({u"Ann", u"x"}, false, 1), 0);
+  ASSERT_EQ(session2.CloseFileUser(user), 0);
+  ASSERT_EQ(stock->GetReferencedFileUser(toShop, user), 0);
+  EXPECT_EQ(user->GetUserNameW(), u"Admin");
+  std::shared_ptr<DBFileUser> again;
+  ASSERT_EQ(user->GetReferencedFileUser(toStock, again), 0);
+  EXPECT_EQ(again, stock);
+  EXPECT_EQ(stock->GetUserNameW(), u"Ann");
+}
+
 TEST_F(DBAccessTest, FormulasDecideAboutRecords) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
           Allow(set, {DBAccess::kDelete});

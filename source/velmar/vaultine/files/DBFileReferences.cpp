@@ -98,7 +98,11 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
     return 0;
   }
   bool isOpenSomewhere = false;
-  if (mSession.FindFileUser(fileUser, paths, this, &isOpenSomewhere)) {
+  static_cast<void>(mSession.FindFileUser(fileUser, paths, this, &isOpenSomewhere));
+  std::uint32_t const isLeft = mOpeningFlags & kIsLeft;
+  if (fileUser && mIsValid && fileUser->mOpeningFlags & ~isLeft & kIsLeft)
+    fileUser.reset();  // the opening logs in
+  if (fileUser) {
     if (fileUser.get() == this) return 0;
     // Nor does it know any more whom it admits.
     if (!fileUser->HasFile()) return fileUser->WhyClosed();
@@ -114,7 +118,8 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
            (mode == DBSession::kAutoOpenUsual && !isOpenSomewhere);
   });
   // Somebody may just close it. Whoever opened it anew would have it for himself, and perhaps for long.
-  std::uint32_t const flags = kOpenForReference | (mode == DBSession::kAutoOpenUsual ? kOpenIfInUse : 0);
+  std::uint32_t const flags =
+      kOpenForReference | isLeft | (mode == DBSession::kAutoOpenUsual ? kOpenIfInUse : 0);
   DBError const error =
       mSession.OpenFileUser(fileUser, paths, this, DBAuthenticationInfo::EmptyInfo(), flags);
   if (error == 0) return 0;
@@ -145,7 +150,7 @@ void DBFileUser::TakeReferences(std::vector<std::shared_ptr<DBFileUser>>& taken,
     std::lock_guard const lock(mReferencesMutex);
     std::erase_if(mReferences, [&](auto& entry) {
       if (to && entry.second.fileUser.get() != to) return false;
-      taken.push_back(std::move(entry.second.fileUser));
+      if (entry.second.fileUser) taken.push_back(std::move(entry.second.fileUser));
       return true;
     });
     std::erase_if(mFormerReferences, [&](std::shared_ptr<DBFileUser>& former) {

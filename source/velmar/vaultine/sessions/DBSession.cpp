@@ -17,6 +17,7 @@
 #include "support/StackObjects.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/HandedEnds.h"
+#include "vaultine/files/OpenFlags.h"
 #include "vaultine/files/UnsettledFile.h"
 #include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -260,10 +261,33 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   return isLast ? *result : DBError(kErrorInUse);
 }
 
-// Files that were open only because others refer to them, be it in a circle.
+namespace {
+
+// Who has the file alone leaves its global values for the next one. Who may not edit records has them for himself.
+DBError LeaveGlobals(DBFileUser const& fileUser) {
+  DBError result;
+  if (!fileUser.IsExclusive()) return result;
+  for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
+    DBError const error = table->UploadGlobalRecord();
+    if (error != kErrorNoRecordAccess) result.Set(error);
+  }
+  return result;
+}
+
+}  // namespace
+
+// Files that were open only because others refer to them, be it in a circle. Those that somebody still has, such as a window, stay until he
+// lets go, but whoever refers to them next may be somebody else.
 void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates) {
   std::map<DBFileUser const*, long> holders;  // besides references
-  std::vector<DBFileUser const*> used;
+  using FileUsers = std::vector<DBFileUser const*>;
+  FileUsers used;
+  FileUsers opened;  // by the application
+  FileUsers reached;
+  auto const has = [](FileUsers const& files, DBFileUser const* wanted) {
+    return std::find(files.begin(), files.end(), wanted) != files.end();
+  };
+  std::vector<std::shared_ptr<DBFileUser>> left;
   {
     std::vector<std::shared_ptr<DBFileUser>> const open = mFileUsers.GetCopy();
     for (auto const& fileUser : open) holders[fileUser.get()] = fileUser.use_count() - 1;
@@ -274,17 +298,32 @@ void DBSession::CloseUnused(std::vector<std::shared_ptr<DBFileUser>> candidates)
     for (auto const& [fileUser, count] : holders) {
       if (count > 0) used.push_back(fileUser);
     }
-    for (std::size_t i = 0; i < used.size(); ++i) {
-      for (DBFileUser const* const other : used[i]->GetReferences()) {
-        if (std::find(used.begin(), used.end(), other) == used.end()) used.push_back(other);
+    for (auto const& fileUser : open) {
+      if (fileUser->IsValid() && !(fileUser->mOpeningFlags & kOpenForReference))
+        opened.push_back(fileUser.get());
+    }
+    for (auto const& candidate : candidates) reached.push_back(candidate.get());
+    for (FileUsers* const files : {&used, &opened, &reached}) {
+      for (std::size_t i = 0; i < files->size(); ++i) {
+        for (DBFileUser const* const other : (*files)[i]->GetReferences()) {
+          if (!has(*files, other)) files->push_back(other);
+        }
       }
     }
+    for (auto const& fileUser : open) {
+      if (has(reached, fileUser.get()) && has(used, fileUser.get()) && !has(opened, fileUser.get()))
+        left.push_back(fileUser);
+    }
+  }
+  for (auto const& fileUser : std::exchange(left, {})) {
+    static_cast<void>(LeaveGlobals(*fileUser));  // and once more when it is closed
+    LockMutex const lock(mOpeningMutex);
+    fileUser->mOpeningFlags |= kIsLeft;
   }
   std::sort(candidates.begin(), candidates.end());
   candidates.erase(std::unique(candidates.begin(), candidates.end()), candidates.end());
   for (std::shared_ptr<DBFileUser>& candidate : candidates) {
-    if (std::find(used.begin(), used.end(), candidate.get()) == used.end())
-      static_cast<void>(CloseFileUser(candidate));
+    if (!has(used, candidate.get())) static_cast<void>(CloseFileUser(candidate));
   }
 }
 
@@ -337,12 +376,10 @@ DBError DBSession::DestroyFileUser(DBFileUser& fileUser) {
     if (fileUser.mCloseResult && isKept) fileUser.mCloseResult->Set(kErrorInUse);
   }
   if (fileUser.IsExclusive()) {
-    // Who has the file alone leaves its global values for the next one.
-    for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
-      DBError const error = table->UploadGlobalRecord();
+    DBError const error = LeaveGlobals(fileUser);
+    {
       std::lock_guard const lock(sResultsMutex);
-      // Who may not edit records has them for himself.
-      if (fileUser.mCloseResult && error != kErrorNoRecordAccess) fileUser.mCloseResult->Set(error);
+      if (fileUser.mCloseResult) fileUser.mCloseResult->Set(error);
     }
     fileUser.ClearThumbnailCaches();
   }

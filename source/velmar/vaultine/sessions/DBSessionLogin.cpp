@@ -382,8 +382,10 @@ DBError DBSession::Opening::LoginAgain(DBFileUser& fileUser, DBFileUser const* p
     } const status(fileUser);
     error = fileUser.mSession.Login(fileUser, parent, credentials, account, session);
   }
-  if (error == 0) TakeOver(fileUser, account, former, &session, reached);
-  return error;
+  if (error != 0) return error;
+  fileUser.mOpeningFlags &= ~kIsLeft;
+  TakeOver(fileUser, account, former, &session, reached);
+  return 0;
 }
 
 void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& account,
@@ -428,14 +430,14 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
       static_cast<void>(source->Reconnect());  // the next reading tells
     }
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->DropLoadedRecords();
-    // Rules may ask for them. A script that takes another login in place goes on with its own.
-    if (session && !reached) {
+    FileUsers first{{&fileUser}, session != nullptr};
+    FileUsers& all = reached ? *reached : first;
+    if (all.areOpened) {  // rules may ask for them
       fileUser.mGlobalVars.ClearVariables();
       fileUser.mScopedVars.ClearVariables();
       for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->GiveUpGlobals();
     }
-    FileUsers first{&fileUser};
-    TakeOverReferences(fileUser, formerName, reached ? *reached : first);
+    TakeOverReferences(fileUser, formerName, all);
   }
   fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
 }

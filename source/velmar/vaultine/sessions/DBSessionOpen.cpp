@@ -502,8 +502,9 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
       Thread::Sleep(1);  // it may be one that has yet to be asked
       return OpenFileUser(fileUser, path, parent, credentials, flags);
     }
-    // Its session has closed it while somebody still had it. Whoever opens it now may be somebody else.
-    bool const isClosed = !mine->IsValid() && mine->AuthStatus() == 0;
+    // Its session has closed it, or what referred to it, while somebody still had it. Whoever opens it now may be somebody else.
+    bool const isLeft = parent && mine->mOpeningFlags & ~parent->mOpeningFlags & kIsLeft;
+    bool const isClosed = (!mine->IsValid() || isLeft) && mine->AuthStatus() == 0;
     if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
       UniversalPath const path = file.GetPath();
       opening.list.Release();
@@ -542,8 +543,9 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
     opening.session.Grab();
     mine->SetIsValid(true);
     mine->mIsDestroyed = false;
+    constexpr std::uint32_t kNoted = kOpenForReference | kIsLeft;
     if (isClosed || !(flags & kOpenForReference))
-      mine->mOpeningFlags = (mine->mOpeningFlags & ~kOpenForReference) | (flags & kOpenForReference);
+      mine->mOpeningFlags = (mine->mOpeningFlags & ~kNoted) | (flags & kNoted);
     fileUser = mine;
     bool const isOther = !isClosed && credentials.GetType() != DBAuthenticationInfo::kNone &&
                          !(credentials == mine->GetAuthenticationInfo());

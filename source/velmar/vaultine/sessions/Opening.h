@@ -22,7 +22,10 @@ struct DBSession::Opening {
   // locks.
   DBFile* Find(std::vector<UniversalPath>& paths, DBFileUser const* parent);
 
-  using FileUsers = std::set<DBFileUser const*>;
+  // That one login reaches.
+  struct FileUsers : std::set<DBFileUser const*> {
+    bool areOpened = false;  // by it. A script that takes another login in place goes on with its values.
+  };
 
   // For a file user that its session has closed while somebody still had it: the login that a new one would get. Whoever has it keeps
   // the former one until then. Lets go of the session's mutex when it has succeeded.
