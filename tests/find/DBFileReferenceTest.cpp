@@ -698,6 +698,37 @@ TEST_F(DBFileReferenceTest, NewRecordsAreFoundByTheirTextsWhateverTheLanguage) {
   }
 }
 
+// A price of 2,5 leads to the text 2,5 of the other file, which would be the number 25 there.
+TEST_F(DBFileReferenceTest, FindsByTextsOfTheOtherLanguageWhatLeadsToThem) {
+  InstallFinds();
+  Authorize();
+  file->GetMainFile()->NonConstLocale() = Locale(Locale::kGerman);
+  HBSerialKey<5> const here = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  Relate(here, occurrence, {{u"Price", u"Name"}});
+  AddCustomer(*people, customers, u"2,5", u"Hull");
+  AddCustomer(*people, customers, u"25", u"York");
+  DBTransaction changes;
+  DBRecordCursor order(*file, here);
+  for (char16_t const* const price : {u"2,5", u"25"}) {
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, u"Price", price), 0);
+  }
+  ASSERT_EQ(changes.Commit(), 0);
+  for (auto const& [town, row] : {std::pair(u"Hull", 1), {u"York", 2}}) {
+    auto const requests = DBRequestSet::Create(*file, here);
+    DBRequestCursor request(requests);
+    ASSERT_EQ(request.Create(changes), 0);
+    DBFieldSpec const spec(occurrence, KeyOf(occurrence, u"Town"));
+    DBData value;
+    ASSERT_EQ(value.SetAsText(unistring(town), file->GetLocale()), 0);
+    ASSERT_EQ(request.PutData(changes, value, spec, DBField(*file, spec)), 0);
+    auto const found = DBResultSet::Create(*file, here);
+    EXPECT_EQ(found->Find(requests), 0) << unistring(town).ToUTF8();
+    EXPECT_EQ(found->GetRowCount(), 1);
+    EXPECT_TRUE(found->GetRowIdList().IsSet(HBSerialKey<9>(static_cast<std::uint64_t>(row))));
+  }
+}
+
 // Both files know of the relationship that one of them has.
 TEST_F(DBFileReferenceTest, RecordsGoWithThoseOfOtherFiles) {
   InstallFinds();

@@ -91,6 +91,21 @@ protected:
     return ToRows(found->GetRowIdList());
   }
 
+  // Whoever looks for a related record finds just those that show it. A field there has the numbers of the records.
+  void ExpectToFindWhatLeads(Table const& from, Table const& to, unistring const& id) {
+    std::uint64_t const count = file->GetTableProxy(to.alias).GetRowCount();
+    std::vector<RowSet> leading(count + 1);
+    for (DBRecordCursor record(*file, from.alias); record.GetNext();) {
+      for (std::uint64_t const related : ToRows(DBRelatedSet::Create(record, to.alias)->GetRowIdList()))
+        leading[related].insert(record.GetRowKey().GetValue());
+    }
+    for (std::uint64_t row = 1; row <= count; ++row) {
+      unistring const wanted = u"=" + unistring::FromASCII(std::to_string(row));
+      EXPECT_EQ(Find(from, {{id.c_str(), wanted.c_str()}}, leading[row].empty() ? 401 : 0), leading[row])
+          << id.ToUTF8() << wanted.ToUTF8();
+    }
+  }
+
   // What each customer has bought, made when it is asked for.
   void AddTotals() {
     DBSchema schema(*file);
@@ -385,25 +400,12 @@ TEST_F(DBRelatedFindTest, FindsThoseToWhichADifferentRecordIsRelated) {
     }
     ASSERT_EQ(schema.Commit(), 0);
   }
-  auto const compare = [&](Table const& from, Table const& to, unistring const& id) {
-    std::vector<RowSet> leading(people.size());
-    for (std::uint64_t row = 1; row <= people.size(); ++row) {
-      DBRecordCursor const record(*file, from.alias, HBSerialKey<9>(row));
-      for (std::uint64_t const related : ToRows(DBRelatedSet::Create(record, to.alias)->GetRowIdList()))
-        leading[related - 1].insert(row);
-    }
-    for (std::size_t i = 0; i < people.size(); ++i) {
-      unistring const wanted = u"=" + people[i].values[1];
-      EXPECT_EQ(Find(from, {{id.c_str(), wanted.c_str()}}, leading[i].empty() ? 401 : 0), leading[i])
-          << id.ToUTF8() << wanted.ToUTF8();
-    }
-  };
   DBSession other;
   std::shared_ptr<DBFileUser> second = OpenSecond(other);
   for (int i = 0; i < 2; ++i, file.swap(second)) {
     for (auto const& [name, others] : occurrences) {
-      compare(customers, others, name + u"::Id");
-      compare(others, customers, u"Customers::City");
+      ExpectToFindWhatLeads(customers, others, name + u"::Id");
+      ExpectToFindWhatLeads(others, customers, u"Customers::City");
     }
   }
 }
@@ -425,15 +427,53 @@ TEST_F(DBRelatedFindTest, FindsNobodyByWhatOnlyBeginsWithHisNumber) {
     Relate(schema, customers, tally, {{u"Limit", u"Paid"}});
     ASSERT_EQ(schema.Commit(), 0);
   }
-  for (std::size_t sale = 1; sale <= sold.size(); ++sale) {
-    RowSet leading;
-    for (std::uint64_t row = 1; row <= people.size(); ++row) {
-      DBRecordCursor const record(*file, customers.alias, HBSerialKey<9>(row));
-      if (ToRows(DBRelatedSet::Create(record, tally.alias)->GetRowIdList()).contains(sale))
-        leading.insert(row);
+  ExpectToFindWhatLeads(customers, tally, u"Tally::Id");
+}
+
+// 0017 leads to 17, and a day to its midnight: from there an index of the other type knows only one form of them.
+TEST_F(DBRelatedFindTest, FindsByFieldsOfOtherTypesWhatTheyLeadTo) {
+  constexpr DBJoinPred::Type kLess = DBJoinPred::kJoinLessThan;
+  constexpr DBJoinPred::Type kFrom = DBJoinPred::kJoinGreaterOrEqual;
+  constexpr DBJoinPred::Type kDiffer = DBJoinPred::kJoinNotEqual;
+  std::vector<Match> const relationships[] = {{{u"Text", u"Number"}},
+                                              {{u"Text", u"Day"}},
+                                              {{u"Day", u"Moment"}},
+                                              {{u"Text", u"Number", kLess}},
+                                              {{u"Text", u"Number", kDiffer}},
+                                              {{u"Day", u"Moment", kFrom}},
+                                              {{u"Text", u"Number"}, {u"Day", u"Moment", kLess}},
+                                              {{u"Day", u"Moment", kFrom}, {u"Day", u"Moment", kDiffer}}};
+  Table entries;
+  std::vector<std::pair<unistring, Table>> occurrences;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    entries = AddTable(schema, u"Entries",
+                       {{u"Id", kDataNumber},
+                        {u"Text", kDataText},
+                        {u"Number", kDataNumber},
+                        {u"Day", kDataDate},
+                        {u"Moment", kDataTimeStamp}});
+    for (auto const& matches : relationships) {
+      unistring const name = u"Others" + unistring::FromASCII(std::to_string(occurrences.size()));
+      occurrences.emplace_back(name, AddOccurrence(schema, entries, name.c_str()));
+      Relate(schema, entries, occurrences.back().second, matches);
     }
-    unistring const wanted = u"=" + sold[sale - 1].values[1];
-    EXPECT_EQ(Find(customers, {{u"Tally::Id", wanted.c_str()}}, leading.empty() ? 401 : 0), leading) << sale;
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddRecords(entries, {u"Id", u"Text", u"Number", u"Day", u"Moment"},
+             {{{u"1", u"17", u"17", u"5/7/2026", u"5/7/2026 0:00"}},
+              {{u"2", u"0017", u"2", u"5/8/2026", u"5/7/2026 10:00"}},
+              {{u"3", u"2\r17.0", u"", u"5/7/2026", u"5/8/2026 0:00"}},
+              {{u"4", u"05/07/2026", u"17", u"", u"5/9/2026 0:00"}},
+              {{u"5", u"", u"5", u"5/9/2026", u""}}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
+  for (int i = 0; i < 2; ++i, file.swap(second)) {
+    for (auto const& [name, others] : occurrences) {
+      ExpectToFindWhatLeads(entries, others, name + u"::Id");
+      ExpectToFindWhatLeads(others, entries, u"Entries::Id");
+    }
   }
 }
 
@@ -1037,12 +1077,12 @@ protected:
     AddRecords(sales, {u"Who", u"Sum"}, orders);
     ASSERT_EQ(file->SetShareable(true), 0);
   }
-  auto Exchange(unsigned count) {
-    return [this, count, random = std::mt19937(4)](DBFileUser& user) mutable {
+  auto Exchange(unsigned count, char16_t const* by = u"Who") {
+    return [this, count, by, random = std::mt19937(4)](DBFileUser& user) mutable {
       DBTransaction transaction;
       DBRecordCursor one(user, sales.base, HBSerialKey<9>(1 + random() % count));
       DBRecordCursor other(user, sales.base, HBSerialKey<9>(1 + random() % count));
-      DBField const who = FieldOf(one, u"Who");
+      DBField const who = FieldOf(one, by);
       DBFieldSpec const spec(sales.base, who.GetKey());
       DBData ones;
       DBData others;
@@ -1070,6 +1110,29 @@ TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToOthersMeanwhile) {
   Meanwhile const writing(engine, Exchange(kCustomers));
   for (int i = 0; i < 60; ++i) EXPECT_EQ(Find(customers, {{u"Sales::Sum", u">100"}}).size(), kCustomers);
   CountRelated(kCustomers, 60);
+}
+
+// From the number of an order no index finds a customer who writes it otherwise.
+TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedByOtherTypesMeanwhile) {
+  constexpr int kCustomers = 1500;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    Relate(schema, customers, AddOccurrence(schema, sales, u"Numbered"), {{u"City", u"Id"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::vector<Record> people;
+  std::vector<Record> orders;
+  for (int i = 1; i <= kCustomers; ++i) {
+    unistring const number = unistring::FromASCII(std::to_string(i));
+    people.push_back({{u"00" + number}});
+    orders.push_back({{number, u"150"}});
+  }
+  AddRecords(customers, {u"City"}, people);
+  AddRecords(sales, {u"Id", u"Sum"}, orders);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  Meanwhile const writing(engine, Exchange(kCustomers, u"Id"));
+  for (int i = 0; i < 60; ++i) EXPECT_EQ(Find(customers, {{u"Numbered::Sum", u">100"}}).size(), kCustomers);
 }
 
 // No commit waits for a table that takes long to read, but for one of some size.

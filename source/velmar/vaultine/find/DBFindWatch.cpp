@@ -8,6 +8,8 @@
 #include "DBSession.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DBTaskKind.h"
+#include "support/Task.h"
 #include "vaultine/find/DBJoin.h"
 
 namespace Velmar {
@@ -66,13 +68,19 @@ bool DBFindWatch::ReadNews(Way& way) const {
   return hasAny;
 }
 
-// From table to table: what is related to changed records now.
+// From table to table: what is related to changed records now. Where that isn't the same both ways, FindBack takes longer and misses none.
 void DBFindWatch::FollowBack(Way& way, DBAbstractRidList& rows) const {
+  Task task(kFollowingRelations, Task::kCancellable, 0, 0);
+  task.Begin();
   DBTempRidList changed(mFileUser);
   for (std::size_t i = way.size(); i-- > 0;) {
     if (!changed.IsClear()) {
       DBTempRidList related(mFileUser);
-      static_cast<void>(DBJoin::FindAll(mFileUser, way[i + 1].key, way[i].key, changed, related));
+      HBSerialKey<5> const& from = way[i + 1].key;
+      HBSerialKey<5> const& to = way[i].key;
+      static_cast<void>(DBJoin::LeadsBack(mFileUser, to, from)
+                            ? DBJoin::FindAll(mFileUser, from, to, changed, related)
+                            : DBJoin::FindBack(mFileUser, from, to, changed, related, task, nullptr));
       changed.Take(related);
     }
     if (way[i].rows) changed.OrRids(*way[i].rows);

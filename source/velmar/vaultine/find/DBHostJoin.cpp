@@ -294,11 +294,36 @@ bool DBJoin::CanHostProject(DBAbstractRidList& rows) const {
          });
 }
 
-DBError DBJoin::ReadEachOfHost(DBAbstractRidList& rows, RowReader const& read) const {
+// Where few records are wanted, a filter that has their values keeps most others from travelling.
+DBError DBJoin::AddFilter(HBPosition& instruction, DBAbstractRidList& wanted) const {
+  constexpr std::int64_t kMost = 8192;  // with more it lets nearly all pass
+  bool const areEqual =
+      std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
+                  [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; });
+  if (!areEqual || wanted.GetCount() > kMost) return 0;
+  std::vector<DBFieldSpec> fields;
+  for (Predicate const& predicate : mStep.predicates) fields.emplace_back(mStep.to, predicate.wanted);
+  BloomFilter filter;
+  HBTempPosition scratch(mFileUser.GetTempFile());
+  DBError const error = DBQueryProgram::LocalProjection(mFileUser, fields, GetProjected().infos, mStep.to,
+                                                        wanted, scratch, KBegin, &filter, true);
+  std::size_t size = 0;
+  std::unique_ptr<unsigned char, decltype(&std::free)> const bytes(filter.Serialize(size), &std::free);
+  if (error != 0 || !bytes) return error;
+  instruction.PutSwapped(KOperand1, static_cast<std::uint32_t>(size));
+  instruction.Put(KOperand2, bytes.get(), static_cast<std::uint32_t>(size));
+  return 0;
+}
+
+DBError DBJoin::ReadEachOfHost(DBAbstractRidList& rows, DBAbstractRidList* wanted,
+                               RowReader const& read) const {
   DBTableProxy& from = mFileUser.GetTableProxy(mStep.from);
   HostQuestion question(from.GetFileUser());
   question.Give(rows);
-  AddProjection(question.program, question.given, question.answer);
+  HBPosition instruction = AddProjection(question.program, question.given, question.answer);
+  if (wanted) {
+    if (DBError const error = AddFilter(instruction, *wanted); error != 0) return error;
+  }
   if (DBError const error = question.runner.Execute(nullptr); error != 0) return error;
   HBPosition projected;
   bool const hasAny = projected.GetAnchor(question.program.GetRoot(), question.answer);
@@ -314,26 +339,13 @@ bool DBJoin::ShouldAskForValues(DBAbstractRidList& rows) const {
          CanHostProject(rows);
 }
 
-// Where few records are wanted, a filter that has their values keeps most others from travelling.
 DBError DBJoin::FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const {
   DBFileUser& owner = mFileUser.GetTableProxy(mStep.from).GetFileUser();
   HostQuestion question(owner);
   question.Give(rows);
   HBPosition instruction = AddProjection(question.program, question.given, question.answer);
-  bool const isEqual = mStep.predicates.size() == 1 && mStep.predicates[0].type == DBJoinPred::kJoinEqual;
-  if (isEqual && mCandidates) {
-    BloomFilter filter;
-    HBTempPosition scratch(mFileUser.GetTempFile());
-    DBError const error = DBQueryProgram::LocalProjection(
-        mFileUser, {DBFieldSpec(mStep.to, mStep.predicates[0].wanted)}, GetProjected().infos, mStep.to,
-        *mCandidates, scratch, KBegin, &filter, true);
-    std::size_t size = 0;
-    std::unique_ptr<unsigned char, decltype(&std::free)> const bytes(filter.Serialize(size), &std::free);
-    if (error != 0) return error;
-    if (bytes) {
-      instruction.PutSwapped(KOperand1, static_cast<std::uint32_t>(size));
-      instruction.Put(KOperand2, bytes.get(), static_cast<std::uint32_t>(size));
-    }
+  if (mCandidates) {
+    if (DBError const error = AddFilter(instruction, *mCandidates); error != 0) return error;
   }
   if (DBError const error = question.runner.Execute(nullptr); error != 0) return error;
   std::vector<DBJoinPred> predicates;

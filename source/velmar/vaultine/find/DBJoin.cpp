@@ -1,6 +1,7 @@
 #include "vaultine/find/DBJoin.h"
 
 #include <algorithm>
+#include <deque>
 #include <iterator>
 #include <optional>
 #include <span>
@@ -99,6 +100,111 @@ private:
 
   DBField const& mWanted;
   DBIndexKeys mKeys;
+};
+
+// Each once, as the field's language compares them.
+DBJoin::LongTexts DBJoin::MakeLongTexts(DBField const& field) {
+  return LongTexts([language = field.GetIndexLanguage()](unistring const& a, unistring const& b) {
+    return CompareCollation(language, a, b) < 0;
+  });
+}
+
+// The match values of some rows, for others that may lead to them.
+class DBJoin::Destinations {
+public:
+  explicit Destinations(DBJoin const& join) : mPredicates(join.mStep.predicates) {
+    for (Predicate const& predicate : mPredicates) {
+      DBField const& field =
+          mFields.emplace_back(join.mFileUser, DBFieldSpec(join.mStep.to, predicate.wanted));
+      mLongTexts.push_back(MakeLongTexts(field));
+    }
+  }
+
+  void Add(std::vector<Given>& values) {
+    Row row;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      DBJoinPred::Type const type = mPredicates[i].type;
+      mLongTexts[i].insert(values[i].longTexts.begin(), values[i].longTexts.end());
+      Keys& keys = row.emplace_back(TakeKeys(values[i], i));
+      if (keys.empty() && type != DBJoinPred::kJoinNotEqual) return;
+      if (!IsEquality(type)) keys = {GetOutermost(keys, !IsBelow(type))};
+    }
+    mRows.insert(std::move(row));
+  }
+  // The field that tells most of them apart decides which ones are looked at.
+  void Finish() {
+    if (mPredicates.size() == 1 && !IsEquality(mPredicates[0].type) && !mRows.empty())
+      mRows = {IsBelow(mPredicates[0].type) ? *mRows.begin() : *mRows.rbegin()};
+    for (std::size_t i = 0; i < mPredicates.size(); ++i) {
+      if (mPredicates[i].type != DBJoinPred::kJoinEqual) continue;
+      std::unordered_map<std::string_view, std::vector<Row const*>> byValue;
+      for (Row const& row : mRows) {
+        for (std::string const& key : row[i]) byValue[key].push_back(&row);
+      }
+      if (byValue.size() <= mByValue.size()) continue;
+      mByValue.swap(byValue);
+      mFirst = i;
+    }
+  }
+  bool AreReached(std::vector<Given>& values) const {
+    Row given;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (given.emplace_back(TakeKeys(values[i], i)).empty()) return false;
+    }
+    auto const leadsTo = [&](Row const& row) {
+      for (std::size_t i = 0; i < row.size(); ++i) {
+        bool const isFound = i == mFirst && !mByValue.empty();  // by its value
+        if (!isFound && !IsMatch(mPredicates[i].type, given[i], row[i])) return false;
+      }
+      return true;
+    };
+    if (mByValue.empty()) return std::any_of(mRows.begin(), mRows.end(), leadsTo);
+    return std::any_of(given[mFirst].begin(), given[mFirst].end(), [&](std::string const& key) {
+      auto const found = mByValue.find(key);
+      return found != mByValue.end() && std::any_of(found->second.begin(), found->second.end(),
+                                                    [&](Row const* row) { return leadsTo(*row); });
+    });
+  }
+
+private:
+  using Row = std::vector<Keys>;
+
+  static std::string const& GetOutermost(Keys const& keys, bool upwards) {
+    return upwards ? *std::max_element(keys.begin(), keys.end())
+                   : *std::min_element(keys.begin(), keys.end());
+  }
+  static bool IsMatch(DBJoinPred::Type type, Keys const& given, Keys const& wanted) {
+    if (IsEquality(type)) {
+      bool const haveSame =
+          std::find_first_of(given.begin(), given.end(), wanted.begin(), wanted.end()) != given.end();
+      return haveSame == (type == DBJoinPred::kJoinEqual);
+    }
+    int const order = wanted[0].compare(GetOutermost(given, IsBelow(type)));
+    if (order == 0) return type == DBJoinPred::kJoinLessOrEqual || type == DBJoinPred::kJoinGreaterOrEqual;
+    return (order < 0) == IsBelow(type);
+  }
+  // A long text is named as the first of all that are the same. Where their order counts its key will do.
+  Keys TakeKeys(Given& values, std::size_t i) const {
+    for (unistring const& text : values.longTexts) {
+      if (IsEquality(mPredicates[i].type)) {
+        auto const same = mLongTexts[i].find(text);
+        values.keys.push_back((same != mLongTexts[i].end() ? *same : text).ToUTF8());
+      } else {
+        HBKey<220> key;
+        DBMetaTree::MakeIndexKey(key, TextBuffer(text), mFields[i]);
+        values.keys.emplace_back(DBFinderByRows::GetBytes(key));
+      }
+    }
+    return std::move(values.keys);
+  }
+
+  std::vector<Predicate> const& mPredicates;
+  std::deque<DBField> mFields;  // on the wanted side
+  std::vector<LongTexts> mLongTexts;
+  std::set<Row> mRows;
+  // By their values in one field. Empty where none has to be equal.
+  std::unordered_map<std::string_view, std::vector<Row const*>> mByValue;
+  std::size_t mFirst = 0;  // that one
 };
 
 // Reads one match field of rows, on the given side or on the other.
@@ -344,25 +450,53 @@ DBError DBJoin::FindBack(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSer
     if (DBError const error = filter.Find(related, any, task); error != 0) return error;
     related.AndRids(rows);  // a host or an external source finds all
   }
-  DBError error =
-      FindBackBy(fileUser, others, 0, globals.predicates.empty() ? rows : related, result, task, candidates);
-  DBRelationWay::Step equal;
-  if (error != 0 || result.IsClear() || !TakeUnlike(fileUser, there->GetSteps()[0], equal)) return error;
-  if (candidates) result.AndRids(*candidates);
-  DBTempRidList leading(fileUser);
-  error = DBJoin(fileUser, equal).FindLeading(leading, result, rows, task);
-  result.Take(leading);
-  return error;
+  DBAbstractRidList& wanted = globals.predicates.empty() ? rows : related;
+  DBRelationWay::Step forth;
+  take(there->GetSteps()[0], false, forth);
+  DBJoin join(fileUser, forth);
+  if (join.AreAllAlike()) return FindBackBy(fileUser, others, 0, wanted, result, task, candidates);
+  DBTempRidList possible(fileUser);
+  DBError error;
+  if (join.FindsAllBack()) {
+    error = FindBackBy(fileUser, others, 0, wanted, possible, task, candidates);
+  } else if (!join.IsHidden()) {
+    error = fileUser.GetTableProxy(to).NumberRecords();
+    possible.Copy(fileUser.GetTableProxy(to).GetMasterRecList());
+  }
+  if (candidates) possible.AndRids(*candidates);
+  result.Clear();
+  if (error == 0) error = join.FindLeading(result, possible, wanted, task);
+  result.FilterByAccess(fileUser, to);
+  return error != 0 ? error : join.FindLoss();
 }
 
-// Fields that must differ aren't: a row without a value leads nowhere, and yet others lead to it. Between different types that says little: what is
-// a value on one side may be none on the other. As a number A-17 is the same as B-17, and as a text it isn't: so fields of different types that
-// must be equal aren't either.
+// Fields that must differ don't: a row without a value leads nowhere, and yet others lead to it. Nor do those of different types: as a
+// number A-17 is the same as B-17, and as a text it isn't.
 bool DBJoin::IsMutual(Predicate const& predicate) const {
-  bool const areAlike = AreAlike(DBField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted)),
-                                 DBField(mFileUser, DBFieldSpec(mStep.from, predicate.given)));
-  if (predicate.type == DBJoinPred::kJoinEqual) return areAlike;
-  return predicate.type != DBJoinPred::kJoinNotEqual || !areAlike;
+  return predicate.type != DBJoinPred::kJoinNotEqual && AreAlike(predicate);
+}
+
+bool DBJoin::AreAlike(Predicate const& predicate) const {
+  return AreAlike(DBField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted)),
+                  DBField(mFileUser, DBFieldSpec(mStep.from, predicate.given)));
+}
+
+bool DBJoin::AreAllAlike() const {
+  return std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
+                     [this](Predicate const& predicate) { return AreAlike(predicate); });
+}
+
+// Whether the indexes on the given side find all rows that lead to some wanted ones, and perhaps others. A number is written into a text
+// in one way, and can be read from it. But a text that leads to 17 may be 0017 or 17.0, and to find those all must be read.
+bool DBJoin::FindsAllBack() const {
+  return std::all_of(mStep.predicates.begin(), mStep.predicates.end(), [this](Predicate const& predicate) {
+    if (AreAlike(predicate)) return true;
+    DBField const wanted(mFileUser, DBFieldSpec(mStep.to, predicate.wanted));
+    DBField const given(mFileUser, DBFieldSpec(mStep.from, predicate.given));
+    return predicate.type == DBJoinPred::kJoinEqual && wanted.GetDataType() == kDataText &&
+           given.GetDataType() != kDataText &&
+           wanted.GetFileUser().GetLocale().Equivalent(given.GetFileUser().GetLocale());
+  });
 }
 
 // The fields of a step that must be equal, where a record may be found by them from some that it doesn't lead to.
@@ -384,9 +518,7 @@ DBError DBJoin::FindBackBy(DBFileUser& fileUser, DBRelationWay::Step& step, std:
   DBJoin join(fileUser, step);
   join.mCandidates = candidates;
   std::vector<Predicate> const predicates = step.predicates;
-  while (first < predicates.size() &&
-         (predicates[first].type != DBJoinPred::kJoinNotEqual || join.IsMutual(predicates[first])))
-    ++first;
+  while (first < predicates.size() && predicates[first].type != DBJoinPred::kJoinNotEqual) ++first;
   if (first == predicates.size() || join.IsHidden()) return join.Find(result, rows, task);
   auto const findValues = [&](DBAbstractRidList& found, DBAbstractRidList& base, DBFieldSpec const& field,
                               bool filterByAccess) {
@@ -440,37 +572,23 @@ DBError DBJoin::PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from,
 // Those of the given rows that lead to some wanted ones.
 DBError DBJoin::FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, DBAbstractRidList& wanted,
                             Task& task) {
-  std::vector<Keys> tuples;
-  std::vector<LongTexts> longTexts;
+  if (rows.IsClear() || wanted.IsClear()) return 0;
+  Destinations destinations(*this);
   DBRelationWay::Step own;  // from the wanted fields to themselves
   own.from = own.to = mStep.to;
-  for (Predicate const& predicate : mStep.predicates) {
+  for (Predicate const& predicate : mStep.predicates)
     own.predicates.push_back({predicate.type, predicate.wanted, predicate.wanted});
-    DBField const wantedField(mFileUser, DBFieldSpec(mStep.to, predicate.wanted));
-    longTexts.emplace_back(
-        [language = wantedField.GetIndexLanguage()](unistring const& a, unistring const& b) {
-          return CompareCollation(language, a, b) < 0;
-        });
-  }
   DBJoin join(mFileUser, own);
   join.mIsUnrestricted = mIsUnrestricted;
   DBError const error =
-      join.ReadEach(wanted, kGiven, task, [&](HBSerialKey<9> const&, std::vector<Given>& values) {
-        std::vector<Keys> ofRow(1);
-        for (std::size_t i = 0; i < values.size(); ++i) {
-          Keys& keys = values[i].keys;
-          for (unistring const& text : values[i].longTexts)
-            keys.push_back(longTexts[i].insert(text).first->ToUTF8());
-          std::vector<Keys> longer;
-          for (Keys const& tuple : ofRow) {
-            for (std::string const& key : keys) longer.emplace_back(tuple).push_back(key);
-          }
-          ofRow = std::move(longer);
-        }
-        std::move(ofRow.begin(), ofRow.end(), std::back_inserter(tuples));
-      });
-  SortTuples(tuples);
-  return error == 0 ? ReadTuples(result, rows, kGiven, tuples, longTexts, task) : error;
+      join.ReadEach(wanted, kGiven, task,
+                    [&](HBSerialKey<9> const&, std::vector<Given>& values) { destinations.Add(values); });
+  if (error != 0) return error;
+  destinations.Finish();
+  auto const keep = [&](HBSerialKey<9> const& row, std::vector<Given>& values) {
+    if (destinations.AreReached(values)) result.Add(row);
+  };
+  return ReadEach(rows, kGiven, task, keep, &wanted);
 }
 
 // 17 belongs to 0017, which is only written otherwise, unless another record has just 17; but never to A-17. Nor does it where a host may
@@ -785,7 +903,7 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
   DBTempRidList rows(mFileUser);
   DBError error = FindKeys(rows, keys, mStep.predicates[mFirst], task);
   if (error == 0 && (mBase || static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size())) {
-    error = ReadTuples(result, rows, kWanted, tuples, {}, task);
+    error = ReadTuples(result, rows, tuples, task);
   } else {
     std::vector<Given> given(mStep.predicates.size());
     for (Keys const& tuple : tuples) {
@@ -797,11 +915,13 @@ DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples,
   return error;
 }
 
-// The match values of rows on one side, whoever may see them, as an index of the wanted side has them.
+// The match values of rows on one side, whoever may see them, as an index of the wanted side has them. Given rows that surely don't lead to
+// wanted ones may be left out, where these are known.
 template <class Action>
-DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action) const {
+DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action,
+                         DBAbstractRidList* wanted) const {
   if (side == kGiven && CanHostProject(rows)) {
-    DBError const error = ReadEachOfHost(rows, action);
+    DBError const error = ReadEachOfHost(rows, wanted, action);
     if (!HostWork::CanBeDoneHere(error)) return error;
   }
   DBRecordCursor cursor(mFileUser, side == kWanted ? mStep.to : mStep.from);
@@ -828,18 +948,11 @@ DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action 
   return 0;
 }
 
-DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, Side side,
-                           std::vector<Keys> const& tuples, std::vector<LongTexts> const& longTexts,
-                           Task& task) const {
+DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows,
+                           std::vector<Keys> const& tuples, Task& task) const {
   std::unordered_multimap<std::string_view, Keys const*> wanted;
   for (Keys const& tuple : tuples) wanted.emplace(tuple[mFirst], &tuple);
-  return ReadEach(rows, side, task, [&](HBSerialKey<9> const& row, std::vector<Given>& values) {
-    for (std::size_t i = 0; i < longTexts.size(); ++i) {
-      for (unistring const& text : values[i].longTexts) {
-        auto const same = longTexts[i].find(text);
-        if (same != longTexts[i].end()) values[i].keys.push_back(same->ToUTF8());
-      }
-    }
+  return ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const& row, std::vector<Given> const& values) {
     auto const hasAll = [&](auto const& entry) {
       for (std::size_t i = 0; i < values.size(); ++i) {
         if (std::find(values[i].keys.begin(), values[i].keys.end(), (*entry.second)[i]) ==

@@ -75,10 +75,12 @@ private:
       longTexts.clear();
     }
   };
-  // Those of wanted rows, each once as their field's language compares them: it stands in tuples for all that are the same.
+  // Each once, as the language of a wanted field compares them.
   using LongTexts = std::set<unistring, std::function<bool(unistring const&, unistring const&)>>;
+  static LongTexts MakeLongTexts(DBField const& field);
 
   class MatchKeys;
+  class Destinations;
   class Projection;
   struct Few;
   struct FewMatch;
@@ -94,6 +96,9 @@ private:
                             DBAbstractRidList* candidates);
   bool IsMutual(Predicate const& predicate) const;  // it finds the same rows on the way back
   static bool AreAlike(DBField const& wanted, DBField const& given);
+  bool AreAlike(Predicate const& predicate) const;
+  bool AreAllAlike() const;
+  bool FindsAllBack() const;
   static bool TakeUnlike(DBFileUser& fileUser, DBRelationWay::Step const& step, DBRelationWay::Step& equal);
   static DBError PruneStrangers(DBFileUser& fileUser, HBSerialKey<5> const& from, HBSerialKey<5> const& to,
                                 DBAbstractRidList& rows, DBAbstractRidList& related);
@@ -123,7 +128,8 @@ private:
   bool CanHostProject(DBAbstractRidList& rows) const;
   bool ShouldAskForValues(DBAbstractRidList& rows) const;
   using RowReader = std::function<void(HBSerialKey<9> const& row, std::vector<Given>& values)>;
-  DBError ReadEachOfHost(DBAbstractRidList& rows, RowReader const& read) const;
+  DBError AddFilter(HBPosition& instruction, DBAbstractRidList& wanted) const;
+  DBError ReadEachOfHost(DBAbstractRidList& rows, DBAbstractRidList* wanted, RowReader const& read) const;
   DBError FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
   bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
   bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
@@ -139,9 +145,9 @@ private:
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
   enum Side { kWanted, kGiven };
   template <class Action>
-  DBError ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action) const;
-  DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, Side side,
-                     std::vector<Keys> const& tuples, std::vector<LongTexts> const& longTexts,
+  DBError ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action,
+                   DBAbstractRidList* wanted = nullptr) const;
+  DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, std::vector<Keys> const& tuples,
                      Task& task) const;
   DBError FindNearest(HBSerialKey<9>& row, DBAbstractRidList& candidates, HBSerialKey<5> const& field,
                       Given const& given, bool upwards, Task& task);
