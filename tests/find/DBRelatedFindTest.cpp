@@ -488,6 +488,38 @@ TEST_F(DBRelatedFindTest, LongTextsOfTwoLanguagesLeadWhereTheyAreTheSame) {
   EXPECT_EQ(Find(customers, {{u"Sales::Sum", u"2"}}), RowSet{3});
 }
 
+// The paths of a folder begin alike, and so an index has one key for all of them.
+TEST_F(DBRelatedFindTest, LongTextsAreLookedForTogether) {
+  constexpr int kRecords = 10'001;  // so many are read with progress
+  constexpr int kPaths = 7;
+  Table both;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    both = AddOccurrence(schema, sales, u"Both");
+    Relate(schema, customers, both, {{u"Name", u"Who"}, {u"City", u"Paid"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  auto const makePath = [](char16_t letter, int number) {
+    return unistring(250, letter) + unistring::FromASCII(std::to_string(number));
+  };
+  std::vector<Record> folders;
+  std::vector<Record> files;
+  for (int i = 0; i < kPaths; ++i) folders.push_back({{makePath(u'x', i), i % 2 ? u"Rome" : u"Oslo"}});
+  for (int i = 0; i < kRecords; ++i) files.push_back({{makePath(u'X', i), i % 3 ? u"Oslo" : u"Rome"}});
+  AddRecords(customers, {u"Name", u"City"}, folders);
+  AddRecords(sales, {u"Who", u"Paid"}, files);
+  struct : TaskHandler {
+    void Reset(Task&) override { ++count; }
+    int count = 0;
+  } window;
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(Find(sales, {{u"Customers::City", u"*"}}), (RowSet{1, 2, 3, 4, 5, 6, 7}));
+  EXPECT_EQ(Find(both, {{u"Customers::City", u"*"}}), (RowSet{3, 4, 5}));
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_LT(window.count, kPaths);
+}
+
 TEST_F(DBRelatedFindTest, RequestsWorkFromTheFirstToTheLast) {
   AddSales();
   auto const requests = DBRequestSet::Create(*file, customers.alias);

@@ -146,6 +146,16 @@ public:
       mFirst = i;
     }
   }
+  // Under which an index has one of the fields: those of long texts are cut.
+  Keys GetIndexKeys(Given const& values, std::size_t i) const {
+    Keys keys = values.keys;
+    for (unistring const& text : values.longTexts) {
+      HBKey<220> key;
+      DBMetaTree::MakeIndexKey(key, TextBuffer(text), mFields[i]);
+      keys.emplace_back(DBFinderByRows::GetBytes(key));
+    }
+    return keys;
+  }
   bool AreReached(std::vector<Given>& values) const {
     Row given;
     for (std::size_t i = 0; i < values.size(); ++i) {
@@ -185,15 +195,10 @@ private:
   }
   // A long text is named as the first of all that are the same. Where their order counts its key will do.
   Keys TakeKeys(Given& values, std::size_t i) const {
+    if (!IsEquality(mPredicates[i].type)) return GetIndexKeys(values, i);
     for (unistring const& text : values.longTexts) {
-      if (IsEquality(mPredicates[i].type)) {
-        auto const same = mLongTexts[i].find(text);
-        values.keys.push_back((same != mLongTexts[i].end() ? *same : text).ToUTF8());
-      } else {
-        HBKey<220> key;
-        DBMetaTree::MakeIndexKey(key, TextBuffer(text), mFields[i]);
-        values.keys.emplace_back(DBFinderByRows::GetBytes(key));
-      }
+      auto const same = mLongTexts[i].find(text);
+      values.keys.push_back((same != mLongTexts[i].end() ? *same : text).ToUTF8());
     }
     return std::move(values.keys);
   }
@@ -381,7 +386,8 @@ DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request
     }
     matchKeys.AppendTo(values.keys);
   }
-  DBError const error = AddRelated(result, all, task);
+  DBError error = AddRelated(result, all, task);
+  if (error == 0) error = FindLongTexts(result, task);
   if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
   return error;
 }
@@ -647,13 +653,43 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
     if (!task.Continue()) error = task.GetError();
   }
   if (error == 0) error = FindKeys(result, given.keys, mStep.predicates[0], task);
-  DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
-  if (error == 0 && !given.longTexts.empty()) error = table.NumberRecords();
-  DBAbstractRidList& all = table.GetMasterRecList();
-  for (unistring const& text : given.longTexts) {
-    if (error == 0) error = AddMatches(result, all, mStep.predicates[0], text, task);
+  if (error != 0 || given.longTexts.empty()) return error;
+  if (given.longTexts.size() == 1) {
+    DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+    error = table.NumberRecords();
+    return error != 0
+               ? error
+               : AddMatches(result, table.GetMasterRecList(), mStep.predicates[0], given.longTexts[0], task);
   }
-  return error;
+  if (isExternal) mTexts = given.longTexts;
+  mWithLongTexts.push_back({std::move(given)});
+  return FindLongTexts(result, task);
+}
+
+// Texts that begin alike have one key in an index, and what it has there is read once for all that are looked for. If each went through it,
+// a find by the paths of a large folder would not end.
+DBError DBJoin::FindLongTexts(DBAbstractRidList& result, Task& task) {
+  if (mWithLongTexts.empty()) return 0;
+  Destinations given(*this);
+  std::vector<Keys> keys(mStep.predicates.size());
+  for (std::vector<Given>& values : std::exchange(mWithLongTexts, {})) {
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+      Keys const more = given.GetIndexKeys(values[i], i);
+      keys[i].insert(keys[i].end(), more.begin(), more.end());
+    }
+    given.Add(values);
+  }
+  given.Finish();
+  DBTempRidList rows(mFileUser);
+  for (std::size_t i = 0; i < keys.size(); ++i) {
+    DBTempRidList found(mFileUser);
+    if (DBError const error = FindKeys(found, keys[i], mStep.predicates[i], task); error != 0) return error;
+    if (i > 0) found.AndRids(rows);
+    rows.Take(found);
+  }
+  return ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const& row, std::vector<Given>& values) {
+    if (given.AreReached(values)) result.Add(row);
+  });
 }
 
 // What the next record needs again: of each match field, and of all.
@@ -875,7 +911,8 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
       error = AddRelated(result, given, task);
     }
   }
-  return error == 0 ? FindTuples(result, tuples, task) : error;
+  if (error == 0) error = FindTuples(result, tuples, task);
+  return error == 0 ? FindLongTexts(result, task) : error;
 }
 
 // Each once. The field with most values is compared first: it tells most of them apart.
@@ -1034,6 +1071,7 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
     std::vector<Given> given;
     while (error == 0 && join.ReadProjected(next, row, given))
       error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
+    if (error == 0) error = join.FindLongTexts(result, task);
     if (error != 0) {
       result.Clear();
       return error;
@@ -1166,8 +1204,17 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
     append(nullptr, 0);
   }
   if (!mKnown.insert(values).second) return 0;
-  DBTempRidList related(mFileUser);
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
+  bool const hasLongTexts =
+      std::any_of(given.begin(), given.end(), [](Given const& one) { return !one.longTexts.empty(); });
+  if (hasLongTexts && !table.IsForeignTable() &&
+      std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
+                  [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; })) {
+    constexpr std::size_t kMost = 1 << 18;  // in memory at once
+    mWithLongTexts.push_back(given);
+    return mWithLongTexts.size() < kMost ? DBError() : FindLongTexts(result, task);
+  }
+  DBTempRidList related(mFileUser);
   DBAbstractRidList* base = mBase ? mBase : &table.GetMasterRecList();
   if (std::vector<unistring> const texts = std::exchange(mTexts, {}); !texts.empty()) {
     DBError const error = table.GetForeignDataSource()->FindValues(

@@ -140,6 +140,7 @@ private:
   static bool FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& field, Task& task,
                           DBError& error);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
+  DBError FindLongTexts(DBAbstractRidList& result, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
   void SortTuples(std::vector<Keys>& tuples);
   DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
@@ -167,9 +168,10 @@ private:
   std::int16_t mRepetition = 0;        // of the given fields; 0: all
   std::size_t mFirst = 0;              // the comparison that leaves the fewest rows, as far as that is known
   DBAbstractRidList* mBase = nullptr;  // else all rows of the wanted table
-  DBAbstractRidList* mCandidates = nullptr;  // all that its user is interested in, if he knows
-  std::vector<unistring> mTexts;             // an external source looks for these instead of keys
-  std::unordered_set<std::string> mKnown;    // values whose related rows are in the result already
+  DBAbstractRidList* mCandidates = nullptr;        // all that its user is interested in, if he knows
+  std::vector<unistring> mTexts;                   // an external source looks for these instead of keys
+  std::vector<std::vector<Given>> mWithLongTexts;  // are looked for together, at the end
+  std::unordered_set<std::string> mKnown;          // values whose related rows are in the result already
 };
 
 }  // namespace Velmar
