@@ -738,10 +738,14 @@ TEST_F(DBSummaryTest, RecordsAndGroupsShareWhatWasAddedUp) {
 // Else it would take the longer for each record to enter its share of a total, or the balance.
 TEST_F(DBSummaryTest, WhatElseTheirRecordsGetLeavesTotalsAsTheyAre) {
   orders = sales.base;
-  AddFields({{u"Share", kDataNumber}, {u"Twice", kDataNumber, 0, 0, u"2 * Sum"}});
+  AddFields({{u"Share", kDataNumber},
+             {u"Twice", kDataNumber, 0, 0, u"2 * Sum"},
+             {u"Due", kDataNumber, DBField::kUnstored, 0, u"Sum + Length ( Customers::City )"}});
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rome"}});
   AddTotal(u"Total", u"Sum");
   AddTotal(u"AllTwice", u"Twice");
   AddTotal(u"AllShares", u"Share");
+  AddTotal(u"AllDue", u"Due");
   AddTotalOf(sales, u"Balance", u"Sum", DBField::SummaryDef::kRunning);
   for (int i = 0; i < 250; ++i) Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"2"}});
   DBSession other;
@@ -755,7 +759,7 @@ TEST_F(DBSummaryTest, WhatElseTheirRecordsGetLeavesTotalsAsTheyAre) {
       ASSERT_EQ(sorted->Sort(order), 0);
     };
     auto const read = [&] {
-      return Get(sale, sales, u"Total") + " " +
+      return Get(sale, sales, u"Total") + " " + Get(sale, sales, u"AllDue") + " " +
              Evaluate(sale, sales, u"GetSummary ( AllTwice ; Who ) & \" \" & GetSummary ( Balance ; Who )");
     };
     // Somebody has looked at the former shares.
@@ -768,20 +772,24 @@ TEST_F(DBSummaryTest, WhatElseTheirRecordsGetLeavesTotalsAsTheyAre) {
     {
       Counter const sums;
       for (int balance = 2; sale.GetNext(); balance += 2) {
-        ASSERT_EQ(read(), "500 1000 500");
+        ASSERT_EQ(read(), "500 1500 1000 500");
         ASSERT_EQ(Get(sale, sales, u"Balance"), std::to_string(balance));
         ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Share", u".004"}}), 0);
       }
-      EXPECT_EQ(sums.count, 3);
+      // A guest hears only when he asks that the customers are as they were.
+      EXPECT_EQ(sums.count, file->IsRemote() ? 253 : 4);
     }
     sale.Set(HBSerialKey<9>(1));
     EXPECT_EQ(Get(sale, sales, u"AllShares"), "1");
     ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"12"}}), 0);
-    EXPECT_EQ(read(), "510 1020 510");
+    EXPECT_EQ(read(), "510 1510 1020 510");
     ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Bob"}}), 0);
-    EXPECT_EQ(read(), "510 24 12");
+    EXPECT_EQ(read(), "510 1506 24 12");
+    DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(ann));
+    ASSERT_EQ(PutIn(customers, customer, transaction, {{u"City", u"Paris"}}), 0);
+    EXPECT_EQ(Get(sale, sales, u"AllDue"), "1755");
     transaction.Abort();
-    EXPECT_EQ(read(), "500 1000 500");
+    EXPECT_EQ(read(), "500 1500 1000 500");
     EXPECT_EQ(Get(sale, sales, u"AllShares"), "");
   }
 }

@@ -24,7 +24,6 @@
 #include "vaultine/records/DBMoment.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
-#include "vaultine/records/SteadyValues.h"
 #include "vaultine/schema/DBFormerRows.h"
 
 namespace Velmar {
@@ -467,18 +466,28 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
   std::shared_ptr<DBSummary> known = set.mSummaries;
   bool isSteady = computation.IsSteady();
-  if (SteadyValues values(cursor.GetRecordFileUser()); !isSteady && computation.IsSteadyInFile(values)) {
+  SteadyValues values(cursor.GetRecordFileUser());
+  bool const isOfFile = !isSteady && computation.IsSteadyInFile(values);
+  std::uint64_t const changesOfFile = isOfFile ? values.CountChanges() : 0;
+  if (isOfFile) {
     isSteady = true;
-    version.others = values.CountChanges();
     if (!known->mOfFile) known->mOfFile = std::make_shared<DBSummary>();
     known = known->mOfFile;
   }
   DBTableProxy& table = cursor.GetTableProxy();
   std::uint64_t const changes = table.GetDataVersion();  // asked for once: others commit meanwhile
-  version.data = changes - SteadyValues::CountOthers(table, known->mFields);
+  auto const leaveOutOthers = [&] {
+    version.data = changes - SteadyValues::CountOthers(table, known->mFields);
+    version.others = changesOfFile - values.CountOthers(known->mFieldsOfFile);
+  };
+  leaveOutOthers();
   if (!(known->mVersion == version)) *known = DBSummary();
   computation.AddUsedFields(known->mFields);
-  version.data = changes - SteadyValues::CountOthers(table, known->mFields);
+  if (isOfFile) {
+    for (auto const& [used, fields] : values.GetFields())
+      known->mFieldsOfFile[used].insert(fields.begin(), fields.end());
+  }
+  leaveOutOthers();
   known->mVersion = version;
   bool const isFraction = summary.type == SummaryDef::kFraction;
   bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "DBRecordCursor.h"
+#include "vaultine/records/SteadyValues.h"
 
 namespace Velmar {
 
@@ -44,6 +45,7 @@ private:
   };
   Version mVersion;
   std::set<HBSerialKey<5>> mFields;    // of which what is kept was made
+  SteadyValues::Fields mFieldsOfFile;  // the same in the whole file, where `others` counts
   std::shared_ptr<DBSummary> mOfFile;  // those that other records of the file can change
   std::string mOrder;                  // its version, as far as groups were asked for
   // A field with its repetition, a level, and where the group begins in the order of the set.

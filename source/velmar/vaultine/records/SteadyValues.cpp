@@ -20,6 +20,7 @@ namespace Velmar {
 bool SteadyValues::Have(HBSerialKey<5> const& table, DBFieldSpec const& read) {
   DBTableProxy& proxy = mFileUser.GetTableProxy(read.GetTableKey());
   if (&proxy.GetFileUser() != &mFileUser || proxy.HasOwnRecords()) return false;
+  mStored[proxy.GetTableKey()].insert(read.GetFieldKey());
   DBField const field(proxy.GetFieldCatalog(), read.GetFieldKey());
   bool const isGlobal = field.HasOptions(DBField::kGlobal);
   if (!isGlobal && !DBSortKeys::AreOwn(mFileUser, read.GetTableKey(), table) &&
@@ -47,6 +48,12 @@ std::uint64_t SteadyValues::CountChanges() const {
     if (!table->HasOwnRecords()) changes += table->GetDataVersion() + table->CountGlobalChanges();
   }
   return changes;
+}
+
+std::uint64_t SteadyValues::CountOthers(Fields const& fields) const {
+  std::uint64_t count = 0;
+  for (auto const& [table, ofTable] : fields) count += CountOthers(mFileUser.GetTableProxy(table), ofTable);
+  return count;
 }
 
 // An external source may give a newer record to whoever is about to change one.

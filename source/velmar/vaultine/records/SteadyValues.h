@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 #include <utility>
 
@@ -22,6 +23,11 @@ public:
   bool HaveRows(HBSerialKey<5> const& table);
   // How often any of that has changed, but for rights.
   std::uint64_t CountChanges() const;
+  // The fields of tables that all this was made of.
+  using Fields = std::map<HBSerialKey<5>, std::set<HBSerialKey<5>>>;
+  Fields const& GetFields() const noexcept { return mStored; }
+  // How many of these changes left such fields as they were.
+  std::uint64_t CountOthers(Fields const& fields) const;
   // How many changes of a table, as its GetDataVersion() counts them, left what lies in these fields as it was: its user has entered
   // something elsewhere.
   static std::uint64_t CountOthers(DBTableProxy& table, std::set<HBSerialKey<5>> const& fields);
@@ -31,6 +37,7 @@ private:
   bool HasFormula(DBCalcFormula const* formula);
 
   DBFileUser& mFileUser;
+  Fields mStored;
   std::set<std::pair<HBSerialKey<5>, HBSerialKey<5>>> mWays;
   std::set<std::pair<HBSerialKey<5>, HBSerialKey<5>>> mFields;  // those that are followed already
 };
