@@ -112,6 +112,7 @@ DBJoin::LongTexts DBJoin::MakeLongTexts(DBField const& field) {
 // The match values of some rows, for others that may lead to them.
 class DBJoin::Destinations {
 public:
+  using Row = std::vector<Keys>;
   explicit Destinations(DBJoin const& join) : mPredicates(join.mStep.predicates) {
     for (Predicate const& predicate : mPredicates) {
       DBField const& field =
@@ -176,9 +177,10 @@ public:
     });
   }
 
-private:
-  using Row = std::vector<Keys>;
+  std::set<Row> const& GetRows() const noexcept { return mRows; }
+  std::size_t GetFirst() const noexcept { return mFirst; }  // the field by whose values they are found
 
+private:
   static std::string const& GetOutermost(Keys const& keys, bool upwards) {
     return upwards ? *std::max_element(keys.begin(), keys.end())
                    : *std::min_element(keys.begin(), keys.end());
@@ -387,7 +389,7 @@ DBError DBJoin::FindOfRequest(DBAbstractRidList& result, DBCursor const& request
     matchKeys.AppendTo(values.keys);
   }
   DBError error = AddRelated(result, all, task);
-  if (error == 0) error = FindLongTexts(result, task);
+  if (error == 0) error = FindTogether(result, task);
   if (!mIsUnrestricted) result.FilterByAccess(mFileUser, mStep.to);
   return error;
 }
@@ -662,34 +664,50 @@ DBError DBJoin::FindEqual(DBAbstractRidList& result, DBAbstractRidList& rows, Ta
                : AddMatches(result, table.GetMasterRecList(), mStep.predicates[0], given.longTexts[0], task);
   }
   if (isExternal) mTexts = given.longTexts;
-  mWithLongTexts.push_back({std::move(given)});
-  return FindLongTexts(result, task);
+  mTogether.push_back({std::move(given)});
+  return FindTogether(result, task);
 }
 
-// Texts that begin alike have one key in an index, and what it has there is read once for all that are looked for. If each went through it,
+// The rows that have the first value of any given row are found at once. Then each of them is read or, where that would take longer, each
+// given row is looked for in the indexes. But texts that begin alike have one key in an index: if each went through all that it has there,
 // a find by the paths of a large folder would not end.
-DBError DBJoin::FindLongTexts(DBAbstractRidList& result, Task& task) {
-  if (mWithLongTexts.empty()) return 0;
+DBError DBJoin::FindTogether(DBAbstractRidList& result, Task& task) {
+  constexpr std::size_t kRowsInASearch = 16;  // are read in the time that it takes
+  if (mTogether.empty()) return 0;
   Destinations given(*this);
   std::vector<Keys> keys(mStep.predicates.size());
-  for (std::vector<Given>& values : std::exchange(mWithLongTexts, {})) {
+  bool hasLongTexts = false;
+  for (std::vector<Given>& values : std::exchange(mTogether, {})) {
     for (std::size_t i = 0; i < keys.size(); ++i) {
       Keys const more = given.GetIndexKeys(values[i], i);
       keys[i].insert(keys[i].end(), more.begin(), more.end());
+      hasLongTexts = hasLongTexts || !values[i].longTexts.empty();
     }
     given.Add(values);
   }
   given.Finish();
+  mFirst = given.GetFirst();
   DBTempRidList rows(mFileUser);
-  for (std::size_t i = 0; i < keys.size(); ++i) {
+  DBError error = FindKeys(rows, keys[mFirst], mStep.predicates[mFirst], task);
+  for (std::size_t i = 0; i < keys.size() && hasLongTexts && error == 0; ++i) {
+    if (i == mFirst) continue;
     DBTempRidList found(mFileUser);
-    if (DBError const error = FindKeys(found, keys[i], mStep.predicates[i], task); error != 0) return error;
-    if (i > 0) found.AndRids(rows);
-    rows.Take(found);
+    error = FindKeys(found, keys[i], mStep.predicates[i], task);
+    rows.AndRids(found);
   }
-  return ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const& row, std::vector<Given>& values) {
-    if (given.AreReached(values)) result.Add(row);
-  });
+  if (error != 0) return error;
+  if (mBase || hasLongTexts ||
+      static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * given.GetRows().size()) {
+    return ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const& row, std::vector<Given>& values) {
+      if (given.AreReached(values)) result.Add(row);
+    });
+  }
+  std::vector<Given> values(keys.size());
+  for (Destinations::Row const& row : given.GetRows()) {
+    for (std::size_t i = 0; i < values.size(); ++i) values[i].keys = row[i];
+    if (error == 0) error = task.Continue() ? AddRelated(result, values, task) : DBError(task.GetError());
+  }
+  return error;
 }
 
 // What the next record needs again: of each match field, and of all.
@@ -884,10 +902,8 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
   bool const isExternal = mFileUser.GetTableProxy(mStep.to).IsForeignTable();
   // Many rows with one value in each field are looked for together. So are two where each would take a look at all that have changed.
   std::int64_t const kFewRows = mBase ? 1 : 50;
-  constexpr std::size_t kMostTuples = 1 << 18;  // in memory at once
-  bool const areTuples = !isExternal && rows.GetCount() > kFewRows &&
-                         std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
-  std::vector<Keys> tuples;
+  bool const areTogether = !isExternal && rows.GetCount() > kFewRows &&
+                           std::all_of(mStep.predicates.begin(), mStep.predicates.end(), isEqual);
   std::vector<Given> given(mStep.predicates.size());
   DBRowWalk walk(reader, rows);
   DBError error;
@@ -901,55 +917,13 @@ DBError DBJoin::FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows,
       if (DBError const loss = projections[i]->GetLoss(); loss != 0) return loss;
       given[i].Clear();
     }
-    if (areTuples && std::all_of(given.begin(), given.end(), [](Given const& one) {
-          return one.keys.size() == 1 && one.longTexts.empty();
-        })) {
-      Keys& tuple = tuples.emplace_back();
-      for (Given& one : given) tuple.push_back(std::move(one.keys[0]));
-      if (tuples.size() == kMostTuples) error = FindTuples(result, tuples, task);
+    if (areTogether) {
+      error = AddTogether(result, given, task);
     } else {
       error = AddRelated(result, given, task);
     }
   }
-  if (error == 0) error = FindTuples(result, tuples, task);
-  return error == 0 ? FindLongTexts(result, task) : error;
-}
-
-// Each once. The field with most values is compared first: it tells most of them apart.
-void DBJoin::SortTuples(std::vector<Keys>& tuples) {
-  std::sort(tuples.begin(), tuples.end());
-  tuples.erase(std::unique(tuples.begin(), tuples.end()), tuples.end());
-  std::size_t most = 0;
-  for (std::size_t i = 0; i < mStep.predicates.size(); ++i) {
-    std::unordered_set<std::string_view> values;
-    for (Keys const& tuple : tuples) values.insert(tuple[i]);
-    if (values.size() <= most) continue;
-    most = values.size();
-    mFirst = i;
-  }
-}
-
-// The rows that have the first value of any tuple are found at once. Then each of them is read or, where that would take
-// longer, each tuple looked for in the indexes.
-DBError DBJoin::FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task) {
-  constexpr std::size_t kRowsInASearch = 16;  // are read in the time that it takes
-  if (tuples.empty()) return 0;
-  SortTuples(tuples);
-  Keys keys;
-  for (Keys const& tuple : tuples) keys.push_back(tuple[mFirst]);
-  DBTempRidList rows(mFileUser);
-  DBError error = FindKeys(rows, keys, mStep.predicates[mFirst], task);
-  if (error == 0 && (mBase || static_cast<std::size_t>(rows.GetCount()) <= kRowsInASearch * tuples.size())) {
-    error = ReadTuples(result, rows, tuples, task);
-  } else {
-    std::vector<Given> given(mStep.predicates.size());
-    for (Keys const& tuple : tuples) {
-      for (std::size_t i = 0; i < given.size(); ++i) given[i].keys = {tuple[i]};
-      if (error == 0) error = task.Continue() ? AddRelated(result, given, task) : DBError(task.GetError());
-    }
-  }
-  tuples.clear();
-  return error;
+  return error == 0 ? FindTogether(result, task) : error;
 }
 
 // The match values of rows on one side, whoever may see them, as an index of the wanted side has them. Given rows that surely don't lead to
@@ -983,27 +957,6 @@ DBError DBJoin::ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action 
     action(HBSerialKey<9>(row), values);
   }
   return 0;
-}
-
-DBError DBJoin::ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows,
-                           std::vector<Keys> const& tuples, Task& task) const {
-  std::unordered_multimap<std::string_view, Keys const*> wanted;
-  for (Keys const& tuple : tuples) wanted.emplace(tuple[mFirst], &tuple);
-  return ReadEach(rows, kWanted, task, [&](HBSerialKey<9> const& row, std::vector<Given> const& values) {
-    auto const hasAll = [&](auto const& entry) {
-      for (std::size_t i = 0; i < values.size(); ++i) {
-        if (std::find(values[i].keys.begin(), values[i].keys.end(), (*entry.second)[i]) ==
-            values[i].keys.end())
-          return false;
-      }
-      return true;
-    };
-    if (std::any_of(values[mFirst].keys.begin(), values[mFirst].keys.end(), [&](std::string const& key) {
-          auto const [begin, end] = wanted.equal_range(key);
-          return std::any_of(begin, end, hasAll);
-        }))
-      result.Add(row);
-  });
 }
 
 // --- Projected rows ----------------------------------------------------------------------------------------
@@ -1071,7 +1024,7 @@ DBError DBJoin::FindProjected(DBFileUser& fileUser, std::vector<DBJoinPred> cons
     std::vector<Given> given;
     while (error == 0 && join.ReadProjected(next, row, given))
       error = task.Continue() ? join.AddRelated(result, given, task) : DBError(task.GetError());
-    if (error == 0) error = join.FindLongTexts(result, task);
+    if (error == 0) error = join.FindTogether(result, task);
     if (error != 0) {
       result.Clear();
       return error;
@@ -1187,6 +1140,13 @@ bool DBJoin::FindRangeInSource(DBAbstractRidList& found, std::vector<Given> cons
   return false;
 }
 
+DBError DBJoin::AddTogether(DBAbstractRidList& result, std::vector<Given> const& given, Task& task) {
+  constexpr std::size_t kMost = 1 << 18;  // in memory at once
+  if (std::any_of(given.begin(), given.end(), [](Given const& one) { return one.IsEmpty(); })) return 0;
+  mTogether.push_back(given);
+  return mTogether.size() < kMost ? DBError() : FindTogether(result, task);
+}
+
 // Rows with the same values are related to the same ones, which are looked for once. A row without a value is
 // related to nothing.
 DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& given, Task& task) {
@@ -1210,9 +1170,7 @@ DBError DBJoin::AddRelated(DBAbstractRidList& result, std::vector<Given> const& 
   if (hasLongTexts && !table.IsForeignTable() &&
       std::all_of(mStep.predicates.begin(), mStep.predicates.end(),
                   [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinEqual; })) {
-    constexpr std::size_t kMost = 1 << 18;  // in memory at once
-    mWithLongTexts.push_back(given);
-    return mWithLongTexts.size() < kMost ? DBError() : FindLongTexts(result, task);
+    return AddTogether(result, given, task);
   }
   DBTempRidList related(mFileUser);
   DBAbstractRidList* base = mBase ? mBase : &table.GetMasterRecList();

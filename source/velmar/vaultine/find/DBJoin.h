@@ -140,16 +140,13 @@ private:
   static bool FindInIndex(DBAbstractRidList& found, Keys const& keys, DBField& field, Task& task,
                           DBError& error);
   DBError FindKeys(DBAbstractRidList& result, Keys& keys, Predicate const& predicate, Task& task);
-  DBError FindLongTexts(DBAbstractRidList& result, Task& task);
+  DBError FindTogether(DBAbstractRidList& result, Task& task);
   DBError FindRowByRow(DBAbstractRidList& result, DBAbstractRidList& rows, Task& task);
-  void SortTuples(std::vector<Keys>& tuples);
-  DBError FindTuples(DBAbstractRidList& result, std::vector<Keys>& tuples, Task& task);
+  DBError AddTogether(DBAbstractRidList& result, std::vector<Given> const& given, Task& task);
   enum Side { kWanted, kGiven };
   template <class Action>
   DBError ReadEach(DBAbstractRidList& rows, Side side, Task& task, Action const& action,
                    DBAbstractRidList* wanted = nullptr) const;
-  DBError ReadTuples(DBAbstractRidList& result, DBAbstractRidList& rows, std::vector<Keys> const& tuples,
-                     Task& task) const;
   DBError FindNearest(HBSerialKey<9>& row, DBAbstractRidList& candidates, HBSerialKey<5> const& field,
                       Given const& given, bool upwards, Task& task);
   bool FindRangeInSource(DBAbstractRidList& found, std::vector<Given> const& given) const;
@@ -168,10 +165,10 @@ private:
   std::int16_t mRepetition = 0;        // of the given fields; 0: all
   std::size_t mFirst = 0;              // the comparison that leaves the fewest rows, as far as that is known
   DBAbstractRidList* mBase = nullptr;  // else all rows of the wanted table
-  DBAbstractRidList* mCandidates = nullptr;        // all that its user is interested in, if he knows
-  std::vector<unistring> mTexts;                   // an external source looks for these instead of keys
-  std::vector<std::vector<Given>> mWithLongTexts;  // are looked for together, at the end
-  std::unordered_set<std::string> mKnown;          // values whose related rows are in the result already
+  DBAbstractRidList* mCandidates = nullptr;   // all that its user is interested in, if he knows
+  std::vector<unistring> mTexts;              // an external source looks for these instead of keys
+  std::vector<std::vector<Given>> mTogether;  // are looked for at the end
+  std::unordered_set<std::string> mKnown;     // values whose related rows are in the result already
 };
 
 }  // namespace Velmar
