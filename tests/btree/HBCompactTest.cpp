@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "../support/FileFaults.h"
+#include "../support/WaitFor.h"
 #include "TreeFile.h"
 #include "support/Task.h"
 #include "support/Thread.h"
@@ -569,12 +570,7 @@ TEST(HBCompactThreadsTest, SessionsThatSleepEndNobodysPause) {
     thread = ::gettid();
     EXPECT_EQ(file->PrepareForHibernation(), 0);
   });
-  char state = 0;
-  for (; state != 'S'; ::usleep(100)) {  // until it waits
-    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/stat");
-    std::string name;
-    status >> name >> name >> state;
-  }
+  EXPECT_TRUE(WaitUntilItWaits(thread));
   EXPECT_EQ(file->Pause(), 0);
   file->WriterRelease();
   sleeper.join();

@@ -1,9 +1,11 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <functional>
 #include <thread>
 
 #include "../support/FileFaults.h"
+#include "../support/WaitFor.h"
 #include "TreeFile.h"
 #include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -22,8 +24,9 @@ public:
     }
   }
   HBFile& operator[](std::size_t i) const { return *mFiles[i]; }
-  void Put(std::uint32_t number) {
+  void Put(std::uint32_t number, std::function<void()> const& meanwhile = [] {}) {
     HBJointChange const change({mFiles[0].get(), mFiles[1].get(), mFiles[2].get()});
+    meanwhile();
     for (auto const& file : mFiles)
       HBPosition(file.get(), KNull).Put(HBInt32Key(number), kValue, sizeof kValue);
   }
@@ -78,6 +81,33 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
       }
     }
   }
+}
+
+// Somebody flushes one file while they are changed together for the first time, and another one of them is busy for a while behind that.
+TEST(HBJointChangeThreadsTest, WhoeverHasWaitedForTheirFirstChangeFlushesAllOfThem) {
+  JointFiles files;
+  std::atomic<pid_t> thread{0};
+  std::atomic<bool> isFlushed{false};
+  std::thread flusher;
+  {
+    FileFaults faults;
+    files[1].WriterGrab();
+    files.Put(1, [&] {
+      flusher = std::thread([&] {
+        thread = ::gettid();
+        EXPECT_EQ(files[0].Flush(), 0);
+        isFlushed = true;
+      });
+      EXPECT_TRUE(WaitUntilItWaits(thread));
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_FALSE(isFlushed);
+    files[1].WriterRelease();
+    flusher.join();
+    faults.CutPower();
+    files.Close();
+  }
+  EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
 // The disk is full, and one of them has to grow, perhaps for days.

@@ -1,6 +1,5 @@
 #include <atomic>
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "../support/Killed.h"
@@ -133,13 +132,7 @@ TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
     thread = ::gettid();
     EXPECT_EQ(transaction.Commit(), 0);
   });
-  EXPECT_TRUE(WaitFor([&] {  // until it waits
-    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/stat");
-    std::string name;
-    char state = 0;
-    status >> name >> name >> state;
-    return state == 'S';
-  }));
+  EXPECT_TRUE(WaitUntilItWaits(thread));
   std::atomic<bool> isAdded{false};
   std::thread other([&] {
     accounts.AddToShop();

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <atomic>
 #include <chrono>
+#include <fstream>
+#include <string>
 #include <thread>
 
 namespace Velmar {
@@ -13,6 +18,17 @@ bool WaitFor(IsSo const& isSo, int seconds = 90) {
     std::this_thread::sleep_for(std::chrono::milliseconds(2));
   }
   return true;
+}
+
+// Until a thread waits for something; it tells its number when it is about to. False when it doesn't.
+inline bool WaitUntilItWaits(std::atomic<pid_t> const& thread) {
+  return WaitFor([&] {
+    std::ifstream status("/proc/self/task/" + std::to_string(thread) + "/stat");
+    std::string name;
+    char state = 0;
+    status >> name >> name >> state;
+    return state == 'S';
+  });
 }
 
 }  // namespace Velmar

@@ -224,13 +224,14 @@ private:
 
 HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
     : mCache(cache), mFile(file), mHoldsFile(!isLocked) {
-  if (GrabWithOthers()) return;
-  for (;;) {
+  bool const isFirst = !LockOrder::HasFile();
+  while (!isFirst || !GrabWithOthers()) {
     file.WriterGrab(isLocked);
     assert(file.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
-    if (file.mFlushing.TryGrab()) return;
+    bool const isAlone = !isFirst || !MayTakeOthers();  // this may have waited for their first joint change
+    if (isAlone && file.mFlushing.TryGrab()) return;
     file.WriterRelease(isLocked);
-    MutexHolder const untilItEnds(file.mFlushing);
+    if (isAlone) MutexHolder const untilItEnds(file.mFlushing);
   }
 }
 
@@ -243,7 +244,7 @@ bool HCacheMgr::Flush::MayTakeOthers() const {
 
 // Waits for one at a time, while it has no other. False when there are none.
 bool HCacheMgr::Flush::GrabWithOthers() {
-  if (LockOrder::HasFile() || !MayTakeOthers()) return false;
+  if (!MayTakeOthers()) return false;
   for (;;) {
     std::vector<HBFile*> files{&mFile};
     HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
