@@ -1,6 +1,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <filesystem>
 #include <functional>
 #include <thread>
 
@@ -16,19 +17,28 @@ namespace {
 // Files that have the same numbers, since each change brings one to all of them.
 class JointFiles {
 public:
-  JointFiles() {
+  explicit JointFiles(std::string const& name = ".jkd12") : mName(name) {
     HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
     for (std::size_t i = 0; i < mFiles.size(); ++i) {
-      mFiles[i] = std::make_unique<HBFile>(mTree.GetPath(std::to_string(i) + ".jkd12"));
+      UniversalPath const path = GetPath(i);
+      std::filesystem::create_directories(std::filesystem::path(path.StdioPath()).parent_path());
+      mFiles[i] = std::make_unique<HBFile>(path);
       EXPECT_EQ(mFiles[i]->CreateOpen(), 0);
     }
   }
   HBFile& operator[](std::size_t i) const { return *mFiles[i]; }
-  void Put(std::uint32_t number, std::function<void()> const& meanwhile = [] {}) {
+  void Put(
+      std::uint32_t number, std::function<void()> const& meanwhile = [] {}) {
     HBJointChange const change({mFiles[0].get(), mFiles[1].get(), mFiles[2].get()});
     meanwhile();
     for (auto const& file : mFiles)
       HBPosition(file.get(), KNull).Put(HBInt32Key(number), kValue, sizeof kValue);
+  }
+  // All of them, once they are closed.
+  void MoveTo(std::string const& folder) {
+    std::filesystem::rename(mTree.GetPath(mFolder).StdioPath(), mTree.GetPath(folder).StdioPath());
+    mFolder = folder;
+    for (std::size_t i = 0; i < mFiles.size(); ++i) mFiles[i] = std::make_unique<HBFile>(GetPath(i));
   }
   void Close() {
     for (auto const& file : mFiles) static_cast<void>(file->Close());
@@ -47,8 +57,14 @@ public:
   }
 
 private:
+  UniversalPath GetPath(std::size_t i) const {
+    return mTree.GetPath(mFolder + "/" + std::to_string(i) + mName);
+  }
+
   static constexpr char kValue[200] = {};
   TreeFile mTree;
+  std::string const mName;
+  std::string mFolder = "files";
   std::array<std::unique_ptr<HBFile>, 3> mFiles;
 };
 
@@ -79,6 +95,34 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
         int const count = files.OpenAndCount(static_cast<std::size_t>(at));
         EXPECT_TRUE(count == 2 || (error == 0 && isReached && count == 1)) << count;
       }
+    }
+  }
+}
+
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
+  struct Case {
+    char const* what;
+    std::string name;
+    bool areMoved;
+  };
+  for (Case const& each : {Case{"of one name", "/Data.jkd12", false}, {"moved", "/Data.jkd12", true}}) {
+    bool isReached = true;
+    for (int at = 1; isReached; ++at) {
+      SCOPED_TRACE(testing::Message() << each.what << ", power cut at write " << at);
+      JointFiles files(each.name);
+      files.Put(1);
+      ASSERT_EQ(files[0].Flush(), 0);
+      {
+        FileFaults faults;
+        faults.CutPowerAt(FileFaults::kWrite, at);
+        files.Put(2);
+        static_cast<void>(files[1].Flush());
+        isReached = faults.GetCount(FileFaults::kWrite) >= at;
+        files.Close();
+      }
+      if (each.areMoved) files.MoveTo("others");
+      int const count = files.OpenAndCount(static_cast<std::size_t>(at));
+      EXPECT_TRUE(count == 2 || (isReached && count == 1)) << count;
     }
   }
 }

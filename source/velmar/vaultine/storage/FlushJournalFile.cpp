@@ -3,6 +3,9 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -169,22 +172,42 @@ void CommitJointFlush(UniversalPath const& path) {
   if (journal.Write(state + kStateAt, 4, kStateAt, written) == 0) static_cast<void>(journal.Flush(false));
 }
 
+// Where a journal was when these paths were written: the one that ends most like its path now.
+std::string FindFormerPath(std::string const& path, std::vector<UniversalPath> const& journals) {
+  std::string found;
+  std::ptrdiff_t most = -1;
+  for (UniversalPath const& journal : journals) {
+    std::string const former = journal.StdioPath();
+    std::ptrdiff_t const common =
+        std::mismatch(path.rbegin(), path.rend(), former.rbegin(), former.rend()).first - path.rbegin();
+    if (common > most) found = former;
+    most = std::max(most, common);
+  }
+  return found;
+}
+
 }  // namespace
 
 // While one waits none of its pages has taken its place. So whatever can't be read or written here leaves a sound database.
 void SettleJointFlush(UniversalPath const& path) {
+  using Path = std::filesystem::path;
   JointFlush const own = ReadJointFlush(path);
   bool isCommitted = own.state == kCommitted;
   std::vector<UniversalPath> waiting;
+  if (own.state == kWaits) waiting.push_back(path);
+  Path const folder = Path(path.StdioPath()).parent_path();
+  Path const former = Path(FindFormerPath(path.StdioPath(), own.journals)).parent_path();
   for (UniversalPath const& named : own.journals) {
-    UniversalPath beside = path;  // all may have been moved, or copied
+    // All may have been moved, or copied: with the folders that they are in, or into one.
+    Path const moved = (folder / Path(named.StdioPath()).lexically_relative(former)).lexically_normal();
+    UniversalPath beside = path;
     beside.SetName(named.GetName());
-    for (UniversalPath const& place : {beside, named}) {
-      JointFlush const other = ReadJointFlush(place);
+    for (UniversalPath const& place : {UniversalPath(unistring::FromUTF8(moved.string())), beside, named}) {
+      bool const isKnown = place == path || std::find(waiting.begin(), waiting.end(), place) != waiting.end();
+      JointFlush const other = isKnown ? JointFlush() : ReadJointFlush(place);
       if (other.number != own.number) continue;
       isCommitted = isCommitted || other.state == kCommitted;
       if (other.state == kWaits) waiting.push_back(place);
-      break;
     }
   }
   if (!isCommitted) return;
