@@ -105,7 +105,10 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
     std::string name;
     bool areMoved;
   };
-  for (Case const& each : {Case{"of one name", "/Data.jkd12", false}, {"moved", "/Data.jkd12", true}}) {
+  std::string deep;
+  for (int i = 0; i < 6; ++i) deep += "/" + std::string(230, 'x');
+  for (Case const& each :
+       {Case{"with long paths", deep + "/Data.jkd12", false}, {"moved", "/Data.jkd12", true}}) {
     bool isReached = true;
     for (int at = 1; isReached; ++at) {
       SCOPED_TRACE(testing::Message() << each.what << ", power cut at write " << at);

@@ -144,18 +144,20 @@ struct JointFlush {
 JointFlush ReadJointFlush(UniversalPath const& path) {
   File journal(path);
   unsigned char state[kStateSize];
-  unsigned char block[kBlock];
+  unsigned char head[26];
   if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return {};
   JointFlush flush{GetBig32(state + kStateAt)};
   if (flush.state != kCommitted && flush.state != kWaits) return {};
-  std::uint32_t const at = GetBig32(state + 20) + CountTableBlocks(GetBig32(state + 16));
-  std::size_t length = 0;
-  if (!ReadWhole(journal, block, kBlock, std::int64_t{kBlock} * at) ||
-      CheckSum(0, block + 8, kBlock - 8) != GetBig64(block) || GetBig64(block + 8) != GetBig64(state + 32) ||
-      (length = GetBig16(block + 24)) > kBlock - 26)
+  std::int64_t const at =
+      std::int64_t{kBlock} * (GetBig32(state + 20) + CountTableBlocks(GetBig32(state + 16)));
+  if (!ReadWhole(journal, head, sizeof head, at) || GetBig64(head + 8) != GetBig64(state + 32)) return {};
+  std::size_t const length = GetBig16(head + 24);
+  std::vector<unsigned char> joint(std::size_t{kBlock} * CountJointBlocks(length));
+  if (!ReadWhole(journal, joint.data(), static_cast<std::uint32_t>(joint.size()), at) ||
+      CheckSum(0, &joint[8], joint.size() - 8) != GetBig64(head))
     return {};
-  flush.number = GetBig64(block + 16);
-  for (std::string_view paths(reinterpret_cast<char const*>(block) + 26, length); !paths.empty();) {
+  flush.number = GetBig64(head + 16);
+  for (std::string_view paths(reinterpret_cast<char const*>(&joint[26]), length); !paths.empty();) {
     std::size_t const end = std::min(paths.find('\0'), paths.size() - 1);
     flush.journals.emplace_back(unistring::FromUTF8(paths.substr(0, end)));
     paths.remove_prefix(end + 1);

@@ -41,8 +41,9 @@ namespace Velmar::FlushJournalFile {
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
 //
-// The flushes of databases that were changed together are one step. Behind the table of each is a joint block then: u64 check sum of what
-// follows in it, u64 that of the table, u64 number of the step, u16 length, UTF-8 paths of all these journals, each with a zero behind it.
+// The flushes of databases that were changed together are one step. Behind the table of each is a joint block then, or several for long
+// paths: u64 check sum of what follows there, u64 that of the table, u64 number of the step, u16 length, UTF-8 paths of all these journals,
+// each with a zero behind it.
 //
 // Page 7 in block 1 has 00 00 00 07  00 00 00 01, and its sum.
 
@@ -59,6 +60,9 @@ constexpr std::uint32_t kIsLeft = 4;
 constexpr std::uint32_t kWaits = 5;
 
 constexpr std::uint32_t CountTableBlocks(std::uint32_t pages) { return (pages * 16 + kBlock - 1) / kBlock; }
+constexpr std::uint32_t CountJointBlocks(std::size_t length) {
+  return static_cast<std::uint32_t>((26 + length + kBlock - 1) / kBlock);
+}
 
 UniversalPath JournalPath(File const& file);  // the usual place
 // Where a flush has its journal when the disk of the database is full, or no file can be made beside it: the first of these

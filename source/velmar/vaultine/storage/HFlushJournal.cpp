@@ -478,10 +478,11 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   std::uint32_t at = 0;
   std::uint32_t count = 0;
   bool const isJoint = !mJoint.empty() && !mSpare;
+  std::uint32_t const jointBlocks = isJoint ? CountJointBlocks(mJoint.size() - 10) : 0;
   {
     std::lock_guard lock(mMutex);
     count = static_cast<std::uint32_t>(mTaken.size());
-    std::uint32_t const blocks = CountTableBlocks(count) + (isJoint ? 1 : 0);
+    std::uint32_t const blocks = CountTableBlocks(count) + jointBlocks;
     table.resize(std::size_t{blocks} * kBlock);
     unsigned char* entry = table.data();
     for (auto const& [page, image] : mTaken) {
@@ -502,7 +503,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
     unsigned char* const block = &table[size];
     std::copy(mJoint.begin(), mJoint.end(), block + 16);
     PutBig64(block + 8, check);
-    PutBig64(block, CheckSum(0, block + 8, kBlock - 8));
+    PutBig64(block, CheckSum(0, block + 8, table.size() - size - 8));
   }
   File& file = mSpare ? *mSpare : *mFile;
   bool const waits = isJoint && mFollows;
@@ -513,14 +514,13 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   return isWritten && (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
 }
 
-void HFlushJournal::Join(std::vector<HFlushJournal*> const& journals) {
+void HFlushJournal::Join(std::vector<HFlushJournal*> journals) {
+  std::erase_if(journals, [](HFlushJournal const* journal) { return !journal->mWorks; });  // on a full disk
   std::string joint(10, '\0');
-  for (HFlushJournal const* const journal : journals) {
-    if (!journal->mWorks) return;  // on a full disk
+  for (HFlushJournal const* const journal : journals)
     joint += journal->mFile->GetResolvedPath().GetCommandLineFormat().ToUTF8() + '\0';
-  }
   auto* const bytes = reinterpret_cast<unsigned char*>(joint.data());
-  if (joint.size() > kBlock - 16 || !Random::Bytes(bytes, 8)) return;
+  if (journals.size() < 2 || joint.size() - 10 > UINT16_MAX || !Random::Bytes(bytes, 8)) return;
   PutBig16(bytes + 8, static_cast<std::uint16_t>(joint.size() - 10));
   for (HFlushJournal* const journal : journals) {
     journal->mJoint = joint;

@@ -84,7 +84,7 @@ public:
   bool Commit(std::uint32_t length, bool exact);
   // Makes one step of several flushes that are about to commit. The first one has to do so last, and then the others commit with it, before
   // a page of theirs takes its place; false when a disk fails. One that finds no room in its usual place is a step for itself.
-  static void Join(std::vector<HFlushJournal*> const& journals);
+  static void Join(std::vector<HFlushJournal*> journals);
   bool CommitWithFirst();
   void PutBack();
   // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
