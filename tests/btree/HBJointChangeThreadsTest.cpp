@@ -8,6 +8,8 @@
 #include "../support/FileFaults.h"
 #include "../support/WaitFor.h"
 #include "TreeFile.h"
+#include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -39,6 +41,21 @@ public:
     std::filesystem::rename(mTree.GetPath(mFolder).StdioPath(), mTree.GetPath(folder).StdioPath());
     mFolder = folder;
     for (std::size_t i = 0; i < mFiles.size(); ++i) mFiles[i] = std::make_unique<HBFile>(GetPath(i));
+  }
+  // Those that wait for others are in use for a moment, as by somebody who opens one of these.
+  std::thread UseWaitingJournals() const {
+    std::vector<std::unique_ptr<File>> used;
+    for (std::size_t i = 0; i < mFiles.size(); ++i) {
+      UniversalPath path = GetPath(i);
+      path.SetName(path.GetName() + u".flush");
+      auto journal = std::make_unique<File>(path);
+      unsigned char state[FlushJournalFile::kStateSize];
+      if (journal->Open(File::kPermissionReadWrite) == 0 && FlushJournalFile::ReadBlock(*journal, state) &&
+          GetBig32(state + FlushJournalFile::kStateAt) == FlushJournalFile::kWaits)
+        used.push_back(std::move(journal));
+    }
+    return std::thread(
+        [used = std::move(used)] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); });
   }
   void Close() {
     for (auto const& file : mFiles) static_cast<void>(file->Close());
@@ -104,11 +121,13 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
     char const* what;
     std::string name;
     bool areMoved;
+    bool areOpenedByOthers;
   };
   std::string deep;
   for (int i = 0; i < 6; ++i) deep += "/" + std::string(230, 'x');
-  for (Case const& each :
-       {Case{"with long paths", deep + "/Data.jkd12", false}, {"moved", "/Data.jkd12", true}}) {
+  for (Case const& each : {Case{"with long paths", deep + "/Data.jkd12", false, false},
+                           {"moved", "/Data.jkd12", true, false},
+                           {"in use", ".jkd12", false, true}}) {
     bool isReached = true;
     for (int at = 1; isReached; ++at) {
       SCOPED_TRACE(testing::Message() << each.what << ", power cut at write " << at);
@@ -124,8 +143,11 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
         files.Close();
       }
       if (each.areMoved) files.MoveTo("others");
+      std::thread other;
+      if (each.areOpenedByOthers) other = files.UseWaitingJournals();
       int const count = files.OpenAndCount(static_cast<std::size_t>(at));
       EXPECT_TRUE(count == 2 || (isReached && count == 1)) << count;
+      if (other.joinable()) other.join();
     }
   }
 }

@@ -13,6 +13,7 @@
 #include "HBFile.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
+#include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/CheckSum.h"
 #include "vaultine/storage/FileDrafts.h"
@@ -165,10 +166,13 @@ JointFlush ReadJointFlush(UniversalPath const& path) {
   return flush;
 }
 
+// Whoever opens that database may do so himself meanwhile.
 void CommitJointFlush(UniversalPath const& path) {
   File journal(path);
   unsigned char state[kStateSize];
-  if (journal.Open(File::kPermissionReadWrite) != 0 || !ReadBlock(journal, state)) return;
+  if (OpenInTurn(journal, File::kPermissionReadWrite, kCommitted) != 0 || !ReadBlock(journal, state) ||
+      GetBig32(state + kStateAt) != kWaits)
+    return;
   PutBig32(state + kStateAt, kCommitted);
   std::uint32_t written = 0;
   if (journal.Write(state + kStateAt, 4, kStateAt, written) == 0) static_cast<void>(journal.Flush(false));
@@ -189,6 +193,22 @@ std::string FindFormerPath(std::string const& path, std::vector<UniversalPath> c
 }
 
 }  // namespace
+
+Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until) {
+  constexpr int kLongest = 3000;  // milliseconds
+  std::int32_t number = 0;
+  std::int64_t offset = 0;
+  Error error = journal.Open(permission);
+  // Only a lock has no number of the system's.
+  for (int i = 0; i < kLongest && error == kErrorPermission && !ErrorDetail::Retrieve(error, number, offset);
+       ++i) {
+    JointFlush const flush = ReadJointFlush(journal.GetPath());
+    if (flush.number == 0 || flush.state == until) break;
+    Thread::Sleep(1);
+    error = journal.Open(permission);
+  }
+  return error;
+}
 
 // While one waits none of its pages has taken its place. So whatever can't be read or written here leaves a sound database.
 void SettleJointFlush(UniversalPath const& path) {
@@ -405,7 +425,7 @@ bool IsWaiting(UniversalPath const& path, std::uint64_t opening) {
 
 Error ShareWithOwner(UniversalPath const& path, File const& database) {
   File journal(path);
-  if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+  if (Error const error = OpenInTurn(journal, File::kPermissionRead); error != 0) return error;
   std::uint64_t const owner = GetOwner(journal);
   if (owner == 0 || owner == database.GetFileIdentifier()) return 0;
   UniversalPath const original = FindFile(Directory(path), owner);

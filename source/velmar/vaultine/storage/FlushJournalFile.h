@@ -75,7 +75,10 @@ inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
 }
 
-// Of a step that several databases have in common: whoever is opened first commits for all what one of them has committed.
+// Of a step that several databases have in common: somebody who opens another one of them may have its journal for a moment. This waits for
+// him, unless it gets a state by which it needs nothing more.
+Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until = kIdle);
+// The one that is opened first commits for all what one of them has committed.
 void SettleJointFlush(UniversalPath const& path);
 // A power cut could bring it back beside a database that has changed since, so it says first that it is over.
 void Discard(UniversalPath const& path);

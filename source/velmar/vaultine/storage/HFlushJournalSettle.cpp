@@ -348,7 +348,10 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
   }
   if (writes) SettleJointFlush(journal.GetPath());
-  if (Error const error = journal.Open(File::kPermissionRead); error != 0) return error;
+  // Whoever only reads can end nothing, and is refused without a wait.
+  Error const opened =
+      writes ? OpenInTurn(journal, File::kPermissionRead) : journal.Open(File::kPermissionRead);
+  if (opened != 0) return opened;
   Broken broken;
   if (Error const error = ReadState(journal, missing, broken); error != 0 && !insists) return error;
   if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
