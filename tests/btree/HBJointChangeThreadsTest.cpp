@@ -29,6 +29,7 @@ public:
     }
   }
   HBFile& operator[](std::size_t i) const { return *mFiles[i]; }
+  HBFile& GetAnother() const { return *mTree; }  // that is not changed with them
   void Put(
       std::uint32_t number, std::function<void()> const& meanwhile = [] {}) {
     HBJointChange const change({mFiles[0].get(), mFiles[1].get(), mFiles[2].get()});
@@ -173,6 +174,25 @@ TEST(HBJointChangeThreadsTest, WhoeverHasWaitedForTheirFirstChangeFlushesAllOfTh
     EXPECT_FALSE(isFlushed);
     files[1].WriterRelease();
     flusher.join();
+    faults.CutPower();
+    files.Close();
+  }
+  EXPECT_EQ(files.OpenAndCount(0), 1);
+}
+
+// Whoever copies from a file to another one has both, and can wait for no third.
+TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
+  JointFiles files;
+  files.Put(0);
+  ASSERT_EQ(files[0].Flush(), 0);
+  {
+    FileFaults faults;
+    files.Put(1);
+    files.GetAnother().WriterGrab();
+    char const value[1000] = {};
+    for (std::uint32_t i = 2; i < 5000; ++i)
+      HBPosition(&files[0], KNull).Put(HBInt32Key(i), value, sizeof value);
+    files.GetAnother().WriterRelease();
     faults.CutPower();
     files.Close();
   }

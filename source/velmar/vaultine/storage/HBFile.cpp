@@ -12,12 +12,14 @@
 #include "HBEncryptionInfo.h"
 #include "HBLogFile.h"
 #include "support/Clock.h"
+#include "support/LockOrder.h"
 #include "support/Machine.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBFileHeader.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -324,6 +326,8 @@ Error HBFile::WhyClosed() const noexcept {
 }
 
 void HBFile::WriteOut() {
+  // Who has a file can't wait for those that were changed together with this one. What has no room in the cache waits beside it.
+  if (LockOrder::HasFile() && HJointFiles::Has(*this)) return;
   if (!IsOfParent()) static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this));
 }
 
