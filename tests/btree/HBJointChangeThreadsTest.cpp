@@ -180,6 +180,27 @@ TEST(HBJointChangeThreadsTest, WhoeverHasWaitedForTheirFirstChangeFlushesAllOfTh
   EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
+TEST(HBJointChangeThreadsTest, WhoeverSleepsLeavesAllOfThemOnTheDisk) {
+  JointFiles files;
+  {
+    FileFaults faults;
+    files.Put(1);
+    std::atomic<bool> isBusy{false};
+    std::thread other([&] {
+      files[1].WriterGrab();
+      isBusy = true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      files[1].WriterRelease();
+    });
+    EXPECT_TRUE(WaitFor([&] { return isBusy.load(); }));
+    EXPECT_EQ(files[0].PrepareForHibernation(), 0);
+    faults.CutPower();
+    other.join();
+    files.Close();
+  }
+  EXPECT_EQ(files.OpenAndCount(0), 1);
+}
+
 // Whoever copies from a file to another one has both, and can wait for no third.
 TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   JointFiles files;

@@ -363,6 +363,7 @@ Error HBFile::Flush() {
 Error HBFile::PrepareForHibernation() {
   if (mType != kCurrentFormat || !IsOpen() || mPaused) return 0;
   if (!mOpenedClean) return Flush();
+  if (HJointFiles::Has(*this)) static_cast<void>(Flush());  // with the others, for which nobody waits below
   WriterGrab();
   bool const isOthers = mPaused;  // since this waited
   Error const error = isOthers ? Error(0) : Pause();
