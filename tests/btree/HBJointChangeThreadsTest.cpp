@@ -43,6 +43,17 @@ public:
     mFolder = folder;
     for (std::size_t i = 0; i < mFiles.size(); ++i) mFiles[i] = std::make_unique<HBFile>(GetPath(i));
   }
+  // One of them gets another name, and a new file has its own.
+  void Replace(std::size_t i) {
+    UniversalPath const path = GetPath(i);
+    UniversalPath former = path;
+    former.SetName(u"former.jkd12");
+    std::filesystem::rename(path.StdioPath(), former.StdioPath());
+    HBFile another(path);
+    EXPECT_EQ(another.CreateOpen(), 0);
+    EXPECT_EQ(another.Close(), 0);
+    mFiles[i] = std::make_unique<HBFile>(former);
+  }
   // Those that wait for others are in use for a moment, as by somebody who opens one of these.
   std::thread UseWaitingJournals() const {
     std::vector<std::unique_ptr<File>> used;
@@ -123,12 +134,14 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
     std::string name;
     bool areMoved;
     bool areOpenedByOthers;
+    bool isOneReplaced;
   };
   std::string deep;
   for (int i = 0; i < 6; ++i) deep += "/" + std::string(230, 'x');
-  for (Case const& each : {Case{"with long paths", deep + "/Data.jkd12", false, false},
-                           {"moved", "/Data.jkd12", true, false},
-                           {"in use", ".jkd12", false, true}}) {
+  for (Case const& each : {Case{"with long paths", deep + "/Data.jkd12", false, false, false},
+                           {"moved", "/Data.jkd12", true, false, false},
+                           {"in use", ".jkd12", false, true, false},
+                           {"replaced", ".jkd12", false, false, true}}) {
     bool isReached = true;
     for (int at = 1; isReached; ++at) {
       SCOPED_TRACE(testing::Message() << each.what << ", power cut at write " << at);
@@ -144,6 +157,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
         files.Close();
       }
       if (each.areMoved) files.MoveTo("others");
+      if (each.isOneReplaced) files.Replace(static_cast<std::size_t>(at + 2) % 3);  // that is opened last
       std::thread other;
       if (each.areOpenedByOthers) other = files.UseWaitingJournals();
       int const count = files.OpenAndCount(static_cast<std::size_t>(at));

@@ -265,6 +265,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user) {
   if (owner == 0 || owner == user) {
     Discard(path);
   } else {
+    if (!isInUse) SettleJointFlush(path);  // the others of its step know it by this name
     static_cast<void>(RenameFor(owner, path));
   }
 }

@@ -341,13 +341,13 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     CutRoomForPages(file);
     return 0;
   }
+  if (writes) SettleJointFlush(journal.GetPath());
   if (writes && usual.Exists()) {
     Error const error = ShareWithOwner(usual.GetPath(), file);
     if (error == kErrorPermission)
       MakeWayFor(file);  // somebody works with it, perhaps for a database that was here
     if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
   }
-  if (writes) SettleJointFlush(journal.GetPath());
   // Whoever only reads can end nothing, and is refused without a wait.
   Error const opened =
       writes ? OpenInTurn(journal, File::kPermissionRead) : journal.Open(File::kPermissionRead);
