@@ -52,6 +52,73 @@ TEST_F(KilledHostsTest, WhatTheyHaveAnsweredIsThere) {
   }
 }
 
+// Before one of its writes or another: amid the part of the first file, or of the second one, or between them.
+TEST_F(KilledHostsTest, BothOfItsFilesHaveACommitOrNone) {
+  using Files = std::array<std::shared_ptr<DBFileUser>, 2>;
+  auto const add = [](Worker& worker, Files const& files, int number) {
+    DBTransaction changes;
+    DBError error;
+    for (std::size_t i = 0; i < files.size() && error == 0; ++i) {
+      worker.file = files[i];
+      DBRecordCursor record = worker.Begin();
+      error = record.Create(changes);
+      if (error == 0) error = Worker::Put(changes, record, number);
+    }
+    return error == 0 ? changes.Commit() : error;
+  };
+  for (int writes = 100; writes < 108; writes += 2) {
+    SCOPED_TRACE(writes);
+    TestFolder const own;
+    board.port = board.answered = board.isDone = 0;
+    pid_t const host = StartWorker(own.GetPath(), [&](Worker& worker) {
+      worker.Start(true);
+      worker.Create("Bank.jkd12");
+      worker.BeginToShare();
+      std::shared_ptr<DBFileUser> const bank = worker.file;
+      worker.Create("Shared.jkd12");
+      worker.file->EnableQnappWithFullAccess();
+      worker.Expect(worker.file->SetShareable(true) == 0, "can't share the file");
+      board.port = RCNetworkStack::GetListeningPort();
+      while (board.isDone == 0) ::usleep(100);
+      Killer const killer(writes);
+      for (;;) ::pause();
+    });
+    EXPECT_TRUE(WaitUntil(host, [&] { return board.port != 0; }));
+    EXPECT_EQ(WaitForProcess(StartWorker(
+                  other.GetPath(),
+                  [&](Worker& worker) {
+                    worker.Start(false);
+                    Files files;
+                    for (std::size_t i : {0, 1}) {
+                      worker.OpenAsGuest(board, u"127.0.0.1", i == 0 ? u"Bank" : u"Shared");
+                      files[i] = worker.file;
+                    }
+                    DBError error = add(worker, files, 1);
+                    board.isDone = 1;
+                    for (int number = 2; error == 0; ++number) {
+                      board.answered = number - 1;
+                      error = add(worker, files, number);
+                    }
+                    worker.Expect(error == kErrorHostLost, "a commit fails otherwise", error.GetCode());
+                  })),
+              0);
+    EXPECT_EQ(WaitForProcess(host), -1);
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [&](Worker& worker) {
+                                           worker.Start(true);
+                                           worker.Open(worker.PathOf("Bank.jkd12"));
+                                           auto const count = static_cast<int>(worker.ReadAll().size());
+                                           worker.Open(worker.PathOf("Shared.jkd12"));
+                                           int const more = static_cast<int>(worker.ReadAll().size()) - count;
+                                           worker.Expect(more == 0, "half a commit is there", more);
+                                           worker.Expect(
+                                               count == board.answered || count == board.answered + 1,
+                                               "commits are lost", count - board.answered);
+                                         })),
+              0);
+  }
+}
+
 // A guest still has the records that he was filling in, whose numbers nobody else gets from the next host.
 TEST_F(KilledHostsTest, TheNumbersThatTheyGaveStayGiven) {
   constexpr int kRecords = 4;

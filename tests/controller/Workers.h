@@ -76,11 +76,12 @@ public:
     board.port = mResult == 0 ? RCNetworkStack::GetListeningPort() : -1;
     for (;;) ::pause();
   }
-  void OpenAsGuest(Board const& board, unistring const& host = u"127.0.0.1") {
+  void OpenAsGuest(Board const& board, unistring const& host = u"127.0.0.1",
+                   unistring const& name = u"Shared") {
     RCNetAddress address(host);
     address.SetPort(static_cast<std::uint16_t>(board.port.load()));
     UniversalPath path;
-    MakePathFromNetAddress(path, address, u"Shared");
+    MakePathFromNetAddress(path, address, name);
     Open(path);
   }
 

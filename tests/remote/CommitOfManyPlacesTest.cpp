@@ -6,9 +6,12 @@
 #include "../records/TempTable.h"
 #include "../support/Places.h"
 #include "../support/WaitFor.h"
+#include "Desk.h"
 #include "NetHostSession.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
+#include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/CommitParts.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/Hosts.h"
 
@@ -28,9 +31,11 @@ public:
   std::function<void()> asked = [] {};  // whether there is news
   DBError refusal;                      // in place of a commit
   DBError hasNoNumbers;                 // why
+  bool isFormer = true;                 // a release that takes each file for itself
 
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                  HBPosition const& held, bool checksAll) override {
+    if (isFormer && HBPosition(held).NodeExists(GetPathOfParts())) return kErrorNotPossible;
     before();
     DBError const error =
         refusal != 0 ? refusal : mHost.Commit(fileUser, transaction, records, held, checksAll);
@@ -430,6 +435,91 @@ TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
   EXPECT_EQ(changes.Commit(), 0);
 }
 
+// One of them has got a rule that the guest doesn't know yet. He enters what is missing, and brings both again.
+TEST_F(CommitOfManyPlacesTest, AHostStoresAllOfItsFilesOrNone) {
+  for (auto& host : hosts) host->isFormer = false;
+  for (std::size_t const strict : {0, 1}) {
+    SCOPED_TRACE(strict);
+    Counts expected = Count();
+    DBTransaction changes;
+    std::vector<DBRecordCursor> things;
+    for (std::size_t const i : {0, 1}) {
+      ASSERT_EQ(things.emplace_back(*users[i], tables[i]).Create(changes), 0);
+      ASSERT_EQ(Put(changes, things[i], u"n", i == strict ? u"" : u"1"), 0);
+    }
+    int asked = 0;
+    for (auto& host : hosts) {
+      host->before = [&] {
+        if (++asked == 1)
+          SetUpField(*shared[strict], tables[strict],
+                     [](DBField& field) { field.SetValidationOptions(DBField::kNotEmpty); });
+      };
+    }
+    EXPECT_EQ(changes.Commit(), 509);
+    EXPECT_EQ(changes.GetRowCount(), 2);
+    EXPECT_EQ(Count(), expected);
+    ASSERT_EQ(Put(changes, things[strict], u"n", u"5"), 0);
+    EXPECT_EQ(changes.Commit(), 0);
+    EXPECT_TRUE(changes.IsEmpty());
+    for (std::size_t const i : {0, 1}) {
+      ++expected[i];
+      EXPECT_EQ(Get(things[i], u"n"), i == strict ? "5" : "1");
+    }
+    EXPECT_EQ(Count(), expected);
+  }
+  for (auto& host : hosts) host->before = [] {};
+}
+
+// A rule of one asks for what the other one gets with the same commit, which the host doesn't see before it has stored it. So they get their
+// parts one after the other, but not when he refuses for another reason.
+TEST_F(CommitOfManyPlacesTest, FilesOfAHostMayNeedEachOther) {
+  for (auto& host : hosts) host->isFormer = false;
+  // They get their parts in this order, when it is one after the other.
+  std::size_t const later = std::less<>()(users[0]->GetMainFile(), users[1]->GetMainFile()) ? 1 : 0;
+  std::size_t const first = 1 - later;
+  HBSerialKey<5> const there = AddOrders(*shared[first], tables[first], *shared[later]);
+  Relate(*shared[later], tables[later], u"n", there, u"n");
+  DBPrivileges set(*shared[later], KUnknown);
+  LimitRecords(set, HBSerialKey<5>(shared[later]->GetTableProxy(tables[later]).GetTableKey()),
+               {DBAccess::kView, DBAccess::kCreate}, DBAccess::kEdit, u"not IsEmpty ( There::n )");
+  ASSERT_EQ(set.Commit(), 0);
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  std::array<std::shared_ptr<DBFileUser>, 2> files;
+  for (std::size_t const i : {0, 1}) {
+    AddAccount(*shared[i], u"Ann", u"rose", i == later ? set.GetKey() : DBPrivileges::KDataEntry());
+    LetGuestsIn(*shared[i]);
+    ASSERT_EQ(hers.OpenFileUser(files[i], users[i]->GetUniversalPath()), 0);
+  }
+  for (bool const keepsLocks : {true, false}) {
+    SCOPED_TRACE(keepsLocks);
+    DBTransaction changes;
+    DBRecordCursor made(*shared[later], tables[later]);
+    ASSERT_EQ(made.Create(changes), 0);
+    ASSERT_EQ(Put(changes, made, u"n", keepsLocks ? u"7" : u"8"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    Counts expected = Count();
+    hosts[later]->TakeNews();
+    DBRecordCursor limited(*files[later], tables[later], made.GetRowKey());
+    DBRecordCursor needed(*files[first], tables[first]);
+    EXPECT_EQ(Put(changes, limited, u"n", u"9"), 200);
+    ASSERT_EQ(needed.Create(changes), 0);
+    ASSERT_EQ(Put(changes, needed, u"n", keepsLocks ? u"7" : u"8"), 0);
+    ASSERT_EQ(Put(changes, limited, u"n", u"9"), 0);
+    if (!keepsLocks) {
+      for (auto const& guest :
+           DBSession::GetNetHostSession(false)->GetIndex().GetGuests(shared[later]->GetSerialNumber())) {
+        NetGuestId const& id = guest->GetId();
+        DBLockMgr::Get().LocalKillAllLocks({id.session, 0, id.connection, true}, id.file, true);
+      }
+    }
+    EXPECT_EQ(changes.Commit(), keepsLocks ? 0 : 302);
+    EXPECT_EQ(changes.GetRowCount(), keepsLocks ? 0 : 2);
+    expected[first] += keepsLocks;
+    EXPECT_EQ(Count(), expected);
+    EXPECT_EQ(Get(made, u"n"), keepsLocks ? "9" : "8");
+  }
+}
+
 // The first who notices that a host is gone, or that its disk is full, may be the one who asks him for a number.
 TEST_F(CommitOfManyPlacesTest, NumbersThatAHostCannotGiveAreEnteredLater) {
   HBSerialKey<5> const numbered = MakeOwn(*shared[0], u"numbered", {{u"n", kDataNumber}});
@@ -479,11 +569,14 @@ TEST_F(CommitOfManyPlacesTest, AFileMayBeGoneByThen) {
 TEST_F(CommitOfManyPlacesTest, WhatALostHostHasStoredIsDone) {
   auto const cut = [] { RCNetworkStack::Get().GetConnectionList().DisconnectAll(); };
   auto const nothing = [] {};
-  for (bool const isStored : {false, true}) {
+  for (int const way : {0, 1, 2, 3}) {
+    bool const isStored = way % 2 != 0;
+    bool const areTogether = way / 2 != 0;  // at one host, who stores both or none
+    for (auto& host : hosts) host->isFormer = !areTogether;
     std::vector<DBRecordCursor> things;
     for (std::size_t const i : {0, 1, 5}) things.emplace_back(*users[i], tables[i]);
     for (char16_t const* const value : {u"1", u"2", u""}) {
-      SCOPED_TRACE(testing::Message() << isStored << " " << unistring(value).ToUTF8());
+      SCOPED_TRACE(testing::Message() << way << " " << unistring(value).ToUTF8());
       DBTransaction changes;
       for (DBRecordCursor& thing : things) {
         if (unistring(value) == u"1") {
@@ -497,7 +590,7 @@ TEST_F(CommitOfManyPlacesTest, WhatALostHostHasStoredIsDone) {
       for (auto& host : hosts) host->before = host->after = nothing;
       for (std::size_t i : {0, 1}) ASSERT_EQ(session.ReconnectFile(*users[i]), 0);
       EXPECT_EQ(changes.RelockRecords(), 0);
-      EXPECT_EQ(changes.GetRowCount(), isStored ? 2 : 3);
+      EXPECT_EQ(changes.GetRowCount(), !isStored ? 3 : areTogether ? 1 : 2);
       EXPECT_EQ(changes.Commit(), 0);
       for (std::size_t i : {0, 1, 5}) {
         std::string found;

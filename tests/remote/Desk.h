@@ -8,20 +8,18 @@
 
 namespace Velmar {
 
-// Another file beside a shop, which has its orders as "There". Answers by which key.
-inline HBSerialKey<5> AddDesk(DBSession& session, DBFileUser& shop, HBSerialKey<5> const& orders,
-                              UniversalPath const& path, std::shared_ptr<DBFileUser>& desk) {
-  EXPECT_EQ(session.CreateFileUser(desk, path), 0);
-  EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(shop, *desk), 0);
-  EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(*desk, shop), 0);
-  DBFileReference reference(*desk, KUnknown);
+// Another file beside a shop has its orders as "There" then. Answers by which key.
+inline HBSerialKey<5> AddOrders(DBFileUser& shop, HBSerialKey<5> const& orders, DBFileUser& desk) {
+  EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(shop, desk), 0);
+  EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(desk, shop), 0);
+  DBFileReference reference(desk, KUnknown);
   EXPECT_EQ(reference.Create(), 0);
   EXPECT_EQ(reference.SetName(u"Shop"), 0);
   UniversalPath beside;
   EXPECT_TRUE(beside.SetUserEntryFormat(u"file:" + shop.GetUniversalPath().GetName()));
   EXPECT_TRUE(reference.Set({beside}));
   EXPECT_EQ(reference.Commit(), 0);
-  DBSchema schema(*desk);
+  DBSchema schema(desk);
   EXPECT_EQ(schema.Open(), 0);
   EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
   DBTableAlias there(schema.GetTableAliasCatalog(), KUnknown);
@@ -31,6 +29,11 @@ inline HBSerialKey<5> AddDesk(DBSession& session, DBFileUser& shop, HBSerialKey<
   HBSerialKey<5> const key(there.GetKey());
   EXPECT_EQ(schema.Commit(), 0);
   return key;
+}
+inline HBSerialKey<5> AddDesk(DBSession& session, DBFileUser& shop, HBSerialKey<5> const& orders,
+                              UniversalPath const& path, std::shared_ptr<DBFileUser>& desk) {
+  EXPECT_EQ(session.CreateFileUser(desk, path), 0);
+  return AddOrders(shop, orders, *desk);
 }
 
 }  // namespace Velmar

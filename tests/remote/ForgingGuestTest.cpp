@@ -16,6 +16,7 @@
 #include "support/Digits.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/CommitParts.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCCommitRecords.h"
@@ -880,6 +881,68 @@ TEST_F(ForgingGuestTest, PutsNothingIntoOtherFiles) {
   EXPECT_NE(DBRemoteQueryProgram(*hers).Call(edit.GetRoot()), 0);
   EXPECT_EQ(GetCounts(), "1 1 1");
   EXPECT_EQ(Download(Name(2)), "#100");
+}
+
+// His commit may bring something to several files.
+TEST_F(ForgingGuestTest, ChangesNoneOfSeveralFilesWithoutTheRightsInAll) {
+  std::shared_ptr<DBFileUser> desk;
+  AddDesk(session, *file, orders, engine.GetPath("Desk.jkd12"), desk);
+  HBSerialKey<5> const notes = [&] {
+    DBSchema schema(*desk);
+    EXPECT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    EXPECT_EQ(table.Create(), 0);
+    EXPECT_EQ(table.SetName(u"Notes"), 0);
+    EXPECT_EQ(table.Commit(), 0);
+    HBSerialKey<5> const key(table.GetKey());
+    EXPECT_EQ(schema.Commit(), 0);
+    return key;
+  }();
+  DBTransaction changes;
+  DBRecordCursor note(*desk, notes);
+  ASSERT_EQ(note.Create(changes), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  AddAccount(*desk, u"Eve", u"pear", DBPrivileges::KReadOnly());
+  AddAccount(*desk, u"Ann", u"rose", DBPrivileges::KDataEntry());
+  LetGuestsIn(*desk);
+  ASSERT_EQ(desk->SetShareable(true), 0);
+  UniversalPath hosted;
+  MakePathFromNetAddress(hosted, address, u"Desk");
+  HBKey<30> order;
+  HBKey<30> noted;
+  order.Concat(orders, KItems, HBSerialKey<9>(2));
+  noted.Concat(notes, KItems, note.GetRowKey());
+  auto const removeBoth = [&](DBFileUser const& shop, DBFileUser const& other) {
+    DBLock one(DBLockUser(shop, 7), DBLock::MakePath(shop, order), kDBLockW);
+    DBLock two(DBLockUser(other, 7), DBLock::MakePath(other, noted), kDBLockW);
+    EXPECT_EQ(one.Lock(0), 0);
+    static_cast<void>(two.Lock(0));
+    HBTempPosition held;
+    HBPosition part;
+    std::uint8_t const state = DBTransaction::kDeleted;
+    held.Put(order, &state, 1);
+    part.PutAnchor(held, GetPathOfPart(other.GetHost()->GetFileId()));
+    if (&other != &shop) part.Put(noted, &state, 1);
+    RCCommitRecords call(shop);
+    Error const error = call.Call(7, held, false);
+    static_cast<void>(one.Unlock(0));
+    static_cast<void>(two.Unlock(0));
+    return error == 0;
+  };
+  Guest ann;
+  Open(ann);
+  std::shared_ptr<DBFileUser> hers;
+  std::shared_ptr<DBFileUser> anns;
+  ASSERT_EQ(eve.OpenFileUser(hers, hosted), 0);
+  ASSERT_EQ(ann.session.OpenFileUser(anns, hosted), 0);
+  auto const isThere = [&] {
+    return std::pair(DBRecordCursor(*file, orders, HBSerialKey<9>(2)).RowExists(), note.RowExists());
+  };
+  EXPECT_FALSE(removeBoth(*remote, *hers));
+  EXPECT_FALSE(removeBoth(*ann.file, *ann.file)) << "one file twice";
+  EXPECT_EQ(isThere(), std::pair(true, true));
+  EXPECT_TRUE(removeBoth(*ann.file, *anns));
+  EXPECT_EQ(isThere(), std::pair(false, false));
 }
 
 // With full access he chooses folders of the host, and a library says which of their files are pictures.

@@ -179,6 +179,12 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
       file = std::prev(mFiles.end());
       (*file)->fileUser = fileUser.shared_from_this();
       (*file)->hostLogin = fileUser.GetHostLogin();
+      if (fileUser.GetSessionID() != mSessionId) {
+        auto& transactions = fileUser.GetSession().GetTransactionList();
+        transactions.AtomicAddItem(this);
+        (*file)->isInSession.reset(
+            this, [&transactions](DBTransaction* self) { transactions.AtomicRemoveItem(self); });
+      }
       if (fileUser.IsRemote()) (*file)->opening = fileUser.GetMainFile()->GetIncarnationID();
     }
     mLastTable = &(*file)
@@ -415,8 +421,12 @@ std::shared_ptr<DBFileUser> DBTransaction::TableUse::FindFileUser() const {
 DBError DBTransaction::LockTable(DBTableProxy& proxy) {
   if (IsFixed()) return kErrorInUse;
   DBFileUser& fileUser = proxy.GetFileUser();
-  // Two uses of one file would wait for each other's locks, and store their parts one by one.
-  if (mSessionId != 0 && mSessionId != fileUser.GetSessionID()) return kErrorNotPossible;
+  // Two uses of one file would wait for each other's locks, and store their parts one by one. But a guest has a session here for each of
+  // his files.
+  if (mSessionId != 0 && mSessionId != fileUser.GetSessionID() &&
+      (mFiles.empty() ||
+       !DBLockUser(*mFiles.front()->fileUser, mLockId).IsSameSession(DBLockUser(fileUser, mLockId))))
+    return kErrorNotPossible;
   if (proxy.HasOwnRecords()) return 0;
   Silence::EndOwn();
   TableUse& use = FindUse(proxy);

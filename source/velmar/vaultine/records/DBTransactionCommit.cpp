@@ -222,6 +222,7 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     places.push_back({&file, source, file.HasChanges(source.get())});
   };
   for (auto const& file : mFiles) {
+    file->outcome.reset();
     if (file->IsAtHost()) add(*file, nullptr);
   }
   for (auto const& file : mFiles) {

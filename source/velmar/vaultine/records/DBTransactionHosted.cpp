@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <set>
 
@@ -16,6 +17,7 @@
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/CommitParts.h"
 #include "vaultine/records/DBCascader.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBDepend.h"
@@ -86,29 +88,21 @@ bool DBTransaction::Terms::PutLetPass(HBPosition& held, DBTableProxy const& prox
 }
 
 // The records as they are to be, and what has happened to which.
-DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
-  if (!file.ChangesFile()) {
-    file.WriteOwnTables();
-    return 0;
-  }
-  DBFileUser& fileUser = *file.fileUser;
+DBError DBTransaction::File::PutForHost(Terms const& terms, HBPosition& records, HBPosition& held,
+                                        bool& checksAll) {
   // Another session has found the lost host again. He would refuse what isn't locked, without a word why.
-  if (file.hostLogin != fileUser.GetHostLogin()) return kErrorHostLost;
+  if (hostLogin != fileUser->GetHostLogin()) return kErrorHostLost;
   // A full disk may have closed the user's own file. Then he has lost the long values that lay there, and can save all others.
-  HBFile* const own = fileUser.GetTempFile();
-  bool const hadOwn = own->IsOpen();
-  if (DBError const lost = hadOwn ? DBError() : file.CheckLongValues(); lost != 0) return lost;
+  bool const hadOwn = fileUser->GetTempFile()->IsOpen();
+  if (DBError const lost = hadOwn ? DBError() : CheckLongValues(); lost != 0) return lost;
   constexpr std::size_t kMost = 1 << 20;  // of one value that he has
-  HBTempPosition records(hadOwn ? own : nullptr);
-  HBTempPosition held(hadOwn ? own : nullptr);
-  bool checksAll = terms.validateAll;
-  for (auto& [key, table] : file.tables) {
+  for (auto& [key, table] : tables) {
     if (table.proxy->HasOwnRecords()) continue;
     if (terms.validateAll && terms.PutLetPass(held, *table.proxy)) checksAll = false;
     HBKey<15> items;
     items.Concat(key, KItems);
     HBPosition stored;
-    stored.GetAnchor(fileUser.GetMainFile(), items);
+    stored.GetAnchor(fileUser->GetMainFile(), items);
     for (DBHeldRow const& row : table) {
       HBKey<30> const path = RowKey(key, row.row);
       if (row.state == kNew && row.source != 0) {
@@ -132,33 +126,101 @@ DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
     }
   }
   // What was read from a file that is closed by now is not all.
-  if (!fileUser.HasFile()) return fileUser.WhyClosed();
-  if (own->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
+  if (!fileUser->HasFile()) return fileUser->WhyClosed();
+  if (fileUser->GetTempFile()->IsOpen() != hadOwn || IsLost(records) || IsLost(held)) return kErrorReadWrite;
   // Whoever tries it again without his host sends nothing.
-  std::uint64_t const changes = file.CountChanges();
-  bool const isTriedAgain = file.mayBeStored && file.committed == changes;
-  if (!isTriedAgain && !Random::Bytes(&file.commit, sizeof file.commit)) file.commit = 0;
-  file.committed = changes;
-  file.isInFile = fileUser.GetMainFile()->HasHostOptions(DBFile::kKeepsCommitNumbers);
-  held.PutSwapped(KEnd, file.commit);
-  // He lets nobody copy those that get their parts next, who would have half of the commit.
-  for (auto const& next : mFiles) {
-    DBFileUser const& user = *next->fileUser;
-    if (next.get() == &file || !next->IsAtHost() || !next->IsHeld() || !next->HasChanges(nullptr) ||
-        !user.HasFile() || user.GetHost()->GetConnection() != fileUser.GetHost()->GetConnection())
-      continue;
-    HBKey<15> path;
-    path.Concat(KFileReferences, HBSerialKey<5>(static_cast<std::uint64_t>(user.GetHost()->GetFileId())));
-    held.Put(path, nullptr, 0);
+  std::uint64_t const changes = CountChanges();
+  bool const isTriedAgain = mayBeStored && committed == changes;
+  if (!isTriedAgain && !Random::Bytes(&commit, sizeof commit)) commit = 0;
+  committed = changes;
+  isInFile = fileUser->GetMainFile()->HasHostOptions(DBFile::kKeepsCommitNumbers);
+  held.PutSwapped(KEnd, commit);
+  return 0;
+}
+
+// Those that have not got their parts of the commit yet.
+std::vector<DBTransaction::File*> DBTransaction::File::FindOthersAtHost(
+    DBTransaction const& transaction) const {
+  std::vector<File*> others;
+  for (auto const& other : transaction.mFiles) {
+    DBFileUser const& user = *other->fileUser;
+    if (other.get() != this && !other->outcome && other->IsAtHost() && other->HasChanges(nullptr) &&
+        user.HasFile() && user.GetHost()->GetConnection() == fileUser->GetHost()->GetConnection())
+      others.push_back(other.get());
   }
-  DBError const error = fileUser.GetHost()->Commit(fileUser, mLockId, records, held, checksAll);
-  file.mayBeStored = error == kErrorHostLost;
-  for (TableUse& use : mTables) {
-    if (error == 0 && use.fileUser.lock().get() == &fileUser)
-      use.isLocked = false;  // he has released all that it had there
+  return others;
+}
+
+// Whether its host calculates something himself: he may need what others get for that.
+bool DBTransaction::File::LacksFunctions() const {
+  for (auto const& [key, table] : tables) {
+    for (DBHeldRow const& row : table) {
+      if (row.lacksFunctions) return true;
+    }
   }
-  if (error == 0) file.WriteOwnTables();
+  return false;
+}
+
+// `others` get theirs along with it, all or none. 5: the host can't do that.
+DBError DBTransaction::File::StoreAtHost(DBTransaction& transaction, Terms const& terms,
+                                         std::vector<File*> const& others) {
+  HBFile* own = fileUser->GetTempFile();
+  for (File const* const other : others) {
+    if (other->fileUser->GetTempFile()->IsEncrypted()) own = other->fileUser->GetTempFile();
+  }
+  HBTempPosition records(own->IsOpen() ? own : nullptr);
+  HBTempPosition held(own->IsOpen() ? own : nullptr);
+  bool checksAll = terms.validateAll;
+  DBError error = PutForHost(terms, records, held, checksAll);
+  for (File* const other : others) {
+    HBKey<15> const path = GetPathOfPart(other->fileUser->GetHost()->GetFileId());
+    HBPosition itsRecords;
+    HBPosition itsHeld;
+    itsRecords.PutAnchor(records, path);
+    itsHeld.PutAnchor(held, path);
+    if (error == 0) error = other->PutForHost(terms, itsRecords, itsHeld, checksAll);
+  }
+  if (error != 0) return error;
+  if (others.empty()) {
+    // He lets nobody copy those that get their parts next, who would have half of the commit.
+    for (File const* const next : FindOthersAtHost(transaction)) {
+      HBKey<15> path;
+      path.Concat(KFileReferences,
+                  HBSerialKey<5>(static_cast<std::uint64_t>(next->fileUser->GetHost()->GetFileId())));
+      held.Put(path, nullptr, 0);
+    }
+  }
+  error = fileUser->GetHost()->Commit(*fileUser, transaction.mLockId, records, held, checksAll);
+  if (!others.empty() && error == kErrorNotPossible) return error;
+  std::vector<File*> parts = others;
+  parts.push_back(this);
+  for (File* const part : parts) {
+    part->mayBeStored = error == kErrorHostLost;
+    part->outcome = error;
+    if (error != 0) continue;
+    for (TableUse& use : transaction.mTables) {
+      if (use.fileUser.lock() == part->fileUser)
+        use.isLocked = false;  // he has released all that it had there
+    }
+    part->WriteOwnTables();
+  }
   return error;
+}
+
+DBError DBTransaction::StoreAtHost(File& file, Terms const& terms) {
+  if (file.outcome) return *file.outcome;  // it came along with another one
+  if (!file.ChangesFile()) {
+    file.WriteOwnTables();
+    return 0;
+  }
+  std::vector<File*> const others =
+      file.HasChanges(nullptr) ? file.FindOthersAtHost(*this) : std::vector<File*>();
+  if (!others.empty() && !file.LacksFunctions() &&
+      std::none_of(others.begin(), others.end(), std::mem_fn(&File::LacksFunctions))) {
+    DBError const error = file.StoreAtHost(*this, terms, others);
+    if (error != kErrorNotPossible) return error;
+  }
+  return file.StoreAtHost(*this, terms, {});
 }
 
 namespace {

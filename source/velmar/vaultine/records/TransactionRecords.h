@@ -410,6 +410,9 @@ struct DBTransaction::File {
   bool isInFile = false;        // he writes the number there with the records
   std::uint64_t longSize = 0;   // of the values in the temporary file, when they were checked
   bool isJoint = false;  // whoever stores it has it already, with the lists of its tables and other files
+  std::optional<DBError> outcome{};  // what its host has answered to the commit that is going on
+  // Of a guest here, who has a session for each of his files.
+  std::shared_ptr<void> isInSession;
   std::map<HBSerialKey<5>, Table> tables;
 
   // Commits, and whoever copies the file or has paused it, keep each other off.
@@ -434,6 +437,10 @@ struct DBTransaction::File {
                        [](auto const& each) { return !each.second.proxy->HasOwnRecords(); });
   }
   bool IsAtHost() const { return fileUser->IsRemote() && ChangesFile(); }
+  std::vector<File*> FindOthersAtHost(DBTransaction const& transaction) const;
+  bool LacksFunctions() const;
+  DBError PutForHost(Terms const& terms, HBPosition& records, HBPosition& held, bool& checksAll);
+  DBError StoreAtHost(DBTransaction& transaction, Terms const& terms, std::vector<File*> const& others);
   std::vector<RefCountedObjPtr<DBDataSource>> GetSources() const;
   // What it has itself, or what a source of its user has. Whether there was anything.
   bool NoteStored(DBDataSource const* source) {

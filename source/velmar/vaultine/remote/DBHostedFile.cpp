@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <shared_mutex>
 
 #include "DBFileUser.h"
@@ -28,6 +29,7 @@
 #include "vaultine/catalog/Patience.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/frame/DBMesg.h"
+#include "vaultine/records/CommitParts.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -117,6 +119,7 @@ DBError DBHostedFile::OpenThere(RCConnectionPtr const& connection) {
   mSharedID = file.encryption != 0 ? std::optional(file.sharedId) : std::nullopt;
   mTakesRecordsWithCommits = (file.options & RCOpen::kTakesRecordsWithCommits) != 0;
   mTellsOfRights = (file.options & RCOpen::kTellsOfRights) != 0;
+  mStoresFilesTogether = (file.options & RCOpen::kStoresFilesTogether) != 0;
   mCopy.BeginWith(file.edits);
   return 0;
 }
@@ -585,39 +588,85 @@ DBError DBHostedFile::ReserveRows(DBFileUser const& fileUser, std::uint32_t tran
   return error;
 }
 
+// What the session has entered into one of the files to which a commit brings something.
+struct DBHostedFile::Part {
+  Part(DBHostedFile& hosted, DBFileUser const& user, HBPosition const& come, HBPosition const& states)
+      : file(hosted), fileUser(user), records(come), held(states) {}
+  // False: he is lost, or this login to him.
+  bool IsLoggedIn() const {
+    return fileUser.GetHostLogin() == login &&
+           HearNews(file.mConnection, fileUser.GetSessionID(), file.mRemoteSerial);
+  }
+  DBHostedFile& file;
+  DBFileUser const& fileUser;
+  HBPosition const records;
+  HBPosition const held;
+  std::uint32_t const definitions = file.GetSchemaVersion();
+  std::uint32_t const login = fileUser.GetHostLogin();
+  std::uint64_t told = 0;
+};
+
+std::vector<DBHostedFile::Part> DBHostedFile::FindParts(DBFileUser const& fileUser, HBPosition const& records,
+                                                        HBPosition const& held) {
+  std::vector<Part> parts;
+  parts.emplace_back(*this, fileUser, records, held);
+  if (!HBPosition(held).NodeExists(GetPathOfParts())) return parts;
+  for (auto const& other : fileUser.GetSession().GetFileUserListCopy()) {
+    if (!other->IsRemote() || other.get() == &fileUser) continue;
+    auto& file = static_cast<DBHostedFile&>(*other->GetMainFile());
+    HBKey<15> const path = GetPathOfPart(file.mRemoteSerial);
+    HBPosition itsRecords;
+    HBPosition itsHeld;
+    if (file.mConnection.get() != mConnection.get() || !itsHeld.GetAnchor(held, path)) continue;
+    itsRecords.GetAnchor(records, path);
+    parts.emplace_back(file, *other, itsRecords, itsHeld);
+  }
+  return parts;
+}
+
 DBError DBHostedFile::Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                              HBPosition const& held, bool checksAll) {
-  std::uint32_t const definitions = GetSchemaVersion();
-  std::uint32_t const login = fileUser.GetHostLogin();
-  mHolds.Translate(fileUser, records);
+  if (!mStoresFilesTogether && HBPosition(held).NodeExists(GetPathOfParts())) return kErrorNotPossible;
+  std::vector<Part> parts = FindParts(fileUser, records, held);
+  auto const haveOtherRules = [&] {
+    return std::any_of(parts.begin(), parts.end(),
+                       [](Part const& part) { return part.file.GetSchemaVersion() != part.definitions; });
+  };
+  auto const findLoss = [&] {
+    for (Part const& part : parts) {
+      part.file.AskForNews();
+      if (Error const loss = part.file.GetLossReason(); loss != 0) return DBError(loss);
+    }
+    return DBError();
+  };
+  for (Part const& part : parts) part.file.mHolds.Translate(part.fileUser, part.records);
   constexpr int kAttempts = 3;
   for (int attempt = 1; attempt <= kAttempts; ++attempt) {
     // When another session finds the next host before the answer is read, that one may have other records under these numbers.
-    std::uint64_t const told = mCopy.NoteTold();
+    for (Part& part : parts) part.told = part.file.mCopy.NoteTold();
     RCCommitRecords commit(fileUser);
     Error error;
     if (!mTakesRecordsWithCommits || !commit.Bring(records))
       error = RCUploadListToHostTempLocation(fileUser).Call(records);
-    if (GetSchemaVersion() != definitions) break;  // rules have come with the answer
+    if (haveOtherRules()) break;  // they have come with the answer
     if (error == 0) error = commit.Call(transaction, held, checksAll);
     if (error == 0) {
-      FollowOwn(held, told);
+      for (Part const& part : parts) part.file.FollowOwn(part.held, part.told);
       return 0;
     }
-    AskForNews();
-    if (GetLossReason() != 0) return GetLossReason();
+    if (DBError const loss = findLoss(); loss != 0) return loss;
     if (auto const& [code, table, row] = commit.GetRefused(); code != 0)
       return ErrorDetail(code, static_cast<std::int32_t>(table.GetValue()),
                          static_cast<std::int64_t>(row.GetValue()));
     // He has no word for other reasons. Mostly there are definitions of which he hadn't told.
-    if (attempt < kAttempts) FollowSchema();
-    if (GetSchemaVersion() != definitions) break;
+    if (attempt < kAttempts) {
+      for (Part const& part : parts) part.file.FollowSchema();
+    }
+    if (haveOtherRules()) break;
   }
-  AskForNews();
-  if (GetLossReason() != 0) return GetLossReason();
-  bool const isLoggedIn =
-      fileUser.GetHostLogin() == login && HearNews(mConnection, fileUser.GetSessionID(), mRemoteSerial);
-  return isLoggedIn ? kErrorTableInUse : kErrorHostLost;
+  if (DBError const loss = findLoss(); loss != 0) return loss;
+  return std::all_of(parts.begin(), parts.end(), std::mem_fn(&Part::IsLoggedIn)) ? kErrorTableInUse
+                                                                                 : kErrorHostLost;
 }
 
 // By table, what has happened to each of its records; see DBHost.

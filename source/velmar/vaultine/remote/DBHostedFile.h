@@ -65,6 +65,8 @@ private:
                       std::uint32_t count, HBSerialKey<9>& first) override;
   DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                  HBPosition const& held, bool checksAll) override;
+  struct Part;
+  std::vector<Part> FindParts(DBFileUser const& fileUser, HBPosition const& records, HBPosition const& held);
   DBError Run(DBFileUser const& fileUser, HBPosition& program) override;
   DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,
                           HBSerialKey<5> const& field, unistring& value, std::int32_t step,
@@ -146,6 +148,7 @@ private:
   std::optional<unistring> mSharedID;     // of the encryption that the file has at its host
   bool mTakesRecordsWithCommits = false;  // the host
   bool mTellsOfRights = false;            // the same
+  bool mStoresFilesTogether = false;      // the same
   bool mHasBegunAnew = false;             // since the file was opened here
   int mFollowers = 0;                     // threads that tell it news; under the mutex of all hosted files
   std::mutex mMutex;                      // of what follows

@@ -33,18 +33,22 @@
 
 namespace Velmar {
 
-// While formulas want something of his process, which answers when it likes, or never.
+// While formulas want something of his process, which answers when it likes, or never. All that this thread does for him waits then.
 class NetGuestFile::Question {
 public:
   explicit Question(NetGuestFile& guest) : mGuest(guest) {
     CommitChecks::LetGoOfAll();
-    mGuest.mAskedSince = Tick::CurrentTick();
+    Note(Tick::CurrentTick());
   }
-  ~Question() { mGuest.mAskedSince = Tick(); }
+  ~Question() { Note(Tick()); }
   Question(Question const&) = delete;
   Question& operator=(Question const&) = delete;
 
 private:
+  void Note(Tick const& since) {
+    mGuest.mAskedSince = since;
+    for (Turn const* turn = Turn::sInner; turn; turn = turn->mOuter) turn->mGuest.mAskedSince = since;
+  }
   NetGuestFile& mGuest;
 };
 
@@ -520,12 +524,22 @@ bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
 
 // What others have changed is known when his turn begins.
 NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
-    : mGuest(guest), mLock(std::move(lock)), mHasBegun(guest.mIsActive && !guest.mIsLeaving) {
+    : mGuest(guest),
+      mLock(std::move(lock)),
+      mHasBegun(guest.mIsActive && !guest.mIsLeaving),
+      mOuter(std::exchange(sInner, this)) {
   if (!mHasBegun || !guest.mFileUser) return;
   guest.ReturnToOwnLogin();  // a script that was given up may have gone on for a moment
   guest.mSession->ProcessNotifications();
   static_cast<FileUser&>(*guest.mFileUser).ForgetValues();
   guest.mWorker = std::this_thread::get_id();
+}
+
+NetGuestFile::Turn::~Turn() {
+  Turn** at = &sInner;
+  while (*at != this) at = &(*at)->mOuter;
+  *at = mOuter;
+  mGuest.mWorker = std::thread::id();
 }
 
 NetGuestFile::Commit::Commit(NetGuestFile& guest, std::uint32_t transaction) : mGuest(guest) {

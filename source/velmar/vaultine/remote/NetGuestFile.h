@@ -120,13 +120,17 @@ public:
   public:
     explicit Turn(NetGuestFile& guest) : Turn(guest, std::unique_lock(guest.mTurn)) {}
     Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock);  // whose time has come
-    ~Turn() { mGuest.mWorker = std::thread::id(); }
+    ~Turn();
     explicit operator bool() const noexcept { return mHasBegun; }
 
   private:
+    friend NetGuestFile;
+    // Of this thread. A commit to several files has one for each of them.
+    static inline constinit thread_local Turn* sInner = nullptr;
     NetGuestFile& mGuest;
     std::unique_lock<std::mutex> const mLock;
     bool const mHasBegun;
+    Turn* mOuter;
   };
   // What he has locked for a transaction stays his until its commit has ended: others could change the same records amid it.
   class Commit {

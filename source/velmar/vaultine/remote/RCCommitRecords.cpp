@@ -1,5 +1,7 @@
 #include "vaultine/remote/RCCommitRecords.h"
 
+#include <algorithm>
+#include <list>
 #include <map>
 #include <utility>
 
@@ -23,6 +25,7 @@
 #include "vaultine/locks/DBGuestLockCount.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/CommitParts.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/remote/DBRemoteLocks.h"
@@ -490,31 +493,103 @@ DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPositi
   return error;
 }
 
+// What a commit brings to one file.
+struct Part {
+  GuestIndex::Guest guest;   // his login to it
+  HBPosition held;           // see DBHost::Commit
+  std::uint64_t commit = 0;  // its number there; older guests have none for it
+  DBFileUser& GetFileUser() const { return guest->GetFileUser(); }
+  DBFile& GetFile() const { return *GetFileUser().GetMainFile(); }
+};
+
+// To the file for which the call came first. Empty: he has lost one of his logins.
+std::vector<Part> FindParts(RCTransaction const& call, HBPosition const& held) {
+  std::vector<Part> parts;
+  GuestIndex::Guest const guest = FindGuest(call);
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  if (!guest || !host) return parts;
+  parts.push_back({guest, held});
+  NetGuestId id = guest->GetId();
+  HBPosition others;
+  HBKey<255> file;
+  for (bool more = others.GetAnchor(held, GetPathOfParts());
+       more && others.GetNext(file) != HBPosition::kNoNode;) {
+    id.file = static_cast<std::int32_t>(file.GetSerialKeyValue());
+    Part other{host->GetIndex().Find(id), {}};
+    bool const isAnother = other.guest && other.held.GetAnchor(others, file) &&
+                           std::none_of(parts.begin(), parts.end(),
+                                        [&](Part const& known) { return known.guest == other.guest; });
+    if (!isAnother) return {};
+    parts.push_back(other);
+  }
+  for (Part& part : parts) part.held.GetSwapped(KEnd, part.commit);
+  return parts;
+}
+
+// While his commit brings something to them, nothing else of his begins there.
+class Turns {
+public:
+  Turns(std::vector<Part> const& parts, std::uint32_t transaction) {
+    // By their files: two commits that had one turn each would wait for each other.
+    std::map<std::int32_t, NetGuestFile*> guests;
+    for (Part const& part : parts) guests[part.guest->GetId().file] = part.guest.get();
+    for (auto const& [file, guest] : guests) mTurns.emplace_back(*guest);
+    for (auto const& [file, guest] : guests) mCommits.emplace_back(*guest, transaction);
+  }
+  explicit operator bool() const {
+    return std::all_of(mTurns.begin(), mTurns.end(), [](auto const& turn) { return bool{turn}; });
+  }
+
+private:
+  std::list<NetGuestFile::Turn> mTurns;
+  std::list<NetGuestFile::Commit> mCommits;
+};
+
 // What the guest's user has let pass. Anybody could say so: what holds for programs, too, holds nevertheless.
 class LetPass final : public InteractiveErrorHandler {
 public:
-  LetPass(DBFileUser const& fileUser, HBPosition const& held)
-      : mFileUser(fileUser), mIsAny(mFields.GetAnchor(held, KRequired)) {}
-  bool IsAny() const noexcept { return mIsAny; }
+  explicit LetPass(std::vector<Part> const& parts) {
+    for (Part const& part : parts) {
+      HBPosition fields;
+      if (fields.GetAnchor(part.held, KRequired)) mFields.emplace_back(&part.GetFileUser(), fields);
+    }
+  }
+  bool IsAny() const noexcept { return !mFields.empty(); }
   void Process(Error& error) override {
     DBFieldError const* const failure = DBFieldError::Retrieve(error);
-    if (!failure || failure->GetFileUser() != &mFileUser) return;
+    if (!failure) return;
     DBFieldSpec const& spec = failure->GetFieldSpec();
     HBKey<30> path;
     path.Concat(spec.GetTableKey(), spec.GetFieldKey(),
                 HBSerialKey<5>(static_cast<std::uint64_t>(error.GetCode())));
-    if (mFields.NodeExists(path) && !DBField(mFileUser, spec).HasValidationOptions(DBField::kStrictType))
-      error = 0;
+    for (auto& [fileUser, fields] : mFields) {
+      if (failure->GetFileUser() == fileUser && fields.NodeExists(path) &&
+          !DBField(*fileUser, spec).HasValidationOptions(DBField::kStrictType)) {
+        error = 0;
+        return;
+      }
+    }
   }
 
 private:
-  DBFileUser const& mFileUser;
-  HBPosition mFields;
-  bool const mIsAny;
+  std::vector<std::pair<DBFileUser const*, HBPosition>> mFields;
 };
 
-// Of a commit with parts for several files: his login to this one, and to those that get theirs next.
-std::vector<GuestIndex::Guest> FindParts(GuestIndex::Guest const& guest, HBPosition const& held) {
+// Each file has a session of its own here. A rule or a formula of one that asks for records of another one finds them as they are stored, and
+// may refuse what needs the rest of the commit. Whatever else is refused stays so for all: one by one, some would be stored without the others.
+bool MayNeedEachOther(std::vector<Part> const& parts, DBError const& refused) {
+  if (!(refused == kErrorNoRecordAccess || refused == kErrorNotInValueList || refused == kErrorNotValid))
+    return false;
+  return std::any_of(parts.begin(), parts.end(), [&](Part const& one) {
+    return std::any_of(parts.begin(), parts.end(), [&](Part const& other) {
+      DBFile const* const file = other.GetFileUser().GetMainFile();
+      return &one != &other && file && file->GetFileUserBySession(&one.guest->GetSession());
+    });
+  });
+}
+
+// When several files get their parts one after the other: his login to this one, and to those that get theirs next.
+std::vector<GuestIndex::Guest> FindNext(GuestIndex::Guest const& guest, HBPosition const& held) {
   std::vector<GuestIndex::Guest> parts;
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
   HBPosition files;
@@ -549,80 +624,105 @@ DBError LockOutCopies(std::vector<GuestIndex::Guest>& parts) {
 }  // namespace
 
 void RCCommitRecords::PerformOperation() {
-  RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this);
   std::shared_ptr<HBPosition> const held = std::exchange(mTransfer, nullptr);
+  std::vector<Part> const parts = FindParts(*this, *held);
+  GuestIndex::Guest const guest = parts.empty() ? nullptr : parts.front().guest;
   DBError error = kErrorFileClosed;
   Refused refused;
   bool hasRecords = false;  // else he asks about an earlier one
   bool isInDoubt = false;
-  std::uint64_t commit = 0;  // older guests have no number for it
-  HBPosition(*held).GetSwapped(KEnd, commit);
   bool const onlyAsks = HBPosition(*held).NodeExists(KStatus);  // whether that one was stored
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (guest && commit != 0 && host && host->GetIndex().WasStoredForLost(guest->GetId(), commit)) {
+  for (Part const& part : parts) {
+    if (part.commit == 0 || !host->GetIndex().WasStoredForLost(part.guest->GetId(), part.commit)) continue;
     mRefused.code = kErrorNotUnique;
     return;
   }
   if (guest) {
-    NetGuestFile::Turn const turn(*guest);
-    NetGuestFile::Commit const commitOfHis(*guest, mTransaction);
+    Turns const turns(parts, mTransaction);
     std::shared_ptr<HBPosition> records = std::exchange(guest->records, nullptr);
     if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
+    bool isAnyWritten = false;
     DBTransaction transaction(false, mTransaction);
-    if (turn && onlyAsks && CommitNumbers::Have(*guest->GetFileUser().GetMainFile(), commit)) {
+    if (turns && onlyAsks && CommitNumbers::Have(parts.front().GetFile(), parts.front().commit)) {
       mRefused.code = kErrorNotUnique;
       return;
     }
-    if (turn) {
-      guest->GetGivenRows().NoteBegun(commit);
-      bool const looksFirst = !onlyAsks && guest->GetNews().HasDefinitions();
-      error = looksFirst ? DBError(kErrorTableInUse) : DBError();
+    if (turns) {
+      error = 0;
+      for (Part const& part : parts) {
+        part.guest->GetGivenRows().NoteBegun(part.commit);
+        bool const looksFirst = !onlyAsks && part.guest->GetNews().HasDefinitions();
+        if (looksFirst) error = kErrorTableInUse;
+      }
     }
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
-    if (error == 0) error = AdoptAll(*guest, transaction, *held, records.get(), holds, refused);
-    if (error == 0) error = CalculateRest(guest->GetFileUser(), transaction, *held);
+    bool const isTaken = error == 0;
+    for (Part const& part : parts) {
+      HBPosition tables(part.held);
+      HBPosition values;
+      if (part.guest != guest && records) values.GetAnchor(*records, GetPathOfPart(part.guest->GetId().file));
+      if (error == 0)
+        error = AdoptAll(*part.guest, transaction, tables, part.guest == guest ? records.get() : &values,
+                         holds, refused);
+      if (error == 0) error = CalculateRest(part.GetFileUser(), transaction, tables);
+    }
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
       hasRecords = !transaction.IsEmpty();
-      LetPass letPass(guest->GetFileUser(), *held);
-      if (commit != 0) {
-        transaction.SetAddition([&](DBFile& file) {
-          if (&file == guest->GetFileUser().GetMainFile()) guest->GetCommitNumbers().Add(file, commit);
-        });
-      }
-      std::vector<GuestIndex::Guest> parts = FindParts(guest, *held);
-      error = LockOutCopies(parts);
+      LetPass letPass(parts);
+      transaction.SetAddition([&](DBFile& file) {
+        isAnyWritten = true;
+        for (Part const& part : parts) {
+          if (part.commit != 0 && &file == &part.GetFile())
+            part.guest->GetCommitNumbers().Add(file, part.commit);
+        }
+      });
+      std::vector<GuestIndex::Guest> next;
+      if (parts.size() == 1) next = FindNext(guest, *held);
+      error = LockOutCopies(next);
       if (error == 0) {
-        error = hasRecords
-                    ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
-                                         letPass.IsAny() || (mFlags & kLetsPass) == 0)
-                    : DBError(HardenChanges(*guest->GetFileUser().GetMainFile()));  // of former commits
+        error = hasRecords ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
+                                                letPass.IsAny() || (mFlags & kLetsPass) == 0)
+                           : DBError(HardenChanges(parts.front().GetFile()));  // of former commits
       }
       if (error == 0) {
-        guest->AllowCopies();  // the others wait for theirs
+        for (Part const& part : parts) part.guest->AllowCopies();  // those that come next wait for theirs
       } else {
-        for (GuestIndex::Guest const& part : parts) part->AllowCopies();
+        for (GuestIndex::Guest const& each : next) each->AllowCopies();
       }
-      isInDoubt = error != 0 && hasRecords && transaction.IsEmpty();
+      // Of files on several disks one may have failed. Each knows by the number of the commit whether it has its part.
+      isInDoubt = error != 0 && hasRecords && (transaction.IsEmpty() || (isAnyWritten && parts.size() > 1));
     }
     if (error != 0) transaction.LeaveLocks();
     // Before his login can end: others may have deleted them when he comes back.
-    if (error == 0 || isInDoubt) guest->GetGivenRows().NoteStored(mTransaction, hasRecords ? commit : 0);
+    if (error == 0 || (isInDoubt && transaction.IsEmpty())) {
+      for (Part const& part : parts)
+        part.guest->GetGivenRows().NoteStored(mTransaction, hasRecords ? part.commit : 0);
+    }
+    // So he sends them one after the other.
+    if (isTaken && !isInDoubt && MayNeedEachOther(parts, error)) {
+      mRefused.code = kErrorNotPossible;
+      return;
+    }
   }
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would
   // store them again: so he loses his host, and looks what is there when he is back.
   // Nor will this login ever take long values when a full disk has closed its temporary file. The next one has another.
-  DBFileUser const* const fileUser = error != 0 && guest ? &guest->GetFileUser() : nullptr;
-  if (isInDoubt || (fileUser && fileUser->HasFile() && !fileUser->IsOpen()))
-    guest->GetConnection().Disconnect();
+  bool const hasLostItsFile = error != 0 && std::any_of(parts.begin(), parts.end(), [](Part const& part) {
+                                return part.GetFileUser().HasFile() && !part.GetFileUser().IsOpen();
+                              });
+  if (isInDoubt || hasLostItsFile) guest->GetConnection().Disconnect();
   // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
     if (onlyAsks) mRefused.code = kErrorMissing;  // nor does the file know of it
-    NetGuestId const& id = guest->GetId();
-    return DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file,
-                                              false);
+    for (Part const& part : parts) {
+      NetGuestId const& id = part.guest->GetId();
+      DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file, false);
+    }
+    return;
   }
   DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();
   bool const isOfDisk = error == kErrorDiskFull && !isInDoubt;

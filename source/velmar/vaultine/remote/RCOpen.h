@@ -15,6 +15,8 @@ public:
   static constexpr std::uint32_t kTakesRecordsWithCommits = 0x1000000;
   // When another login of the same process may see more of what it has read, it hears of that with its answer.
   static constexpr std::uint32_t kTellsOfRights = 0x2000000;
+  // A commit may bring parts for several files; see GetPathOfParts.
+  static constexpr std::uint32_t kStoresFilesTogether = 0x4000000;
   struct File {
     std::uint64_t incarnation = 0;  // another one each time that the host opens it; asked with 0 any will do
     std::uint32_t options = 0;      // DBFile::HostOptions
