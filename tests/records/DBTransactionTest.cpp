@@ -174,8 +174,10 @@ class Curious : public DBFileUser {
 public:
   using DBFileUser::DBFileUser;
   using DBFileUser::OnDataChange;
-  void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const* row, DBFieldSpec const*) override {
+  void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const* row,
+                    DBFieldSpec const* field) override {
     if (row) changed = row->GetValue();
+    if (field) fields.insert(field->GetFieldKey());
     if (auto const now = std::exchange(look, nullptr)) {  // which changes something itself
       now();
       look = now;
@@ -188,6 +190,7 @@ public:
   std::function<void()> look;
   std::function<void()> whenOthersChange;
   std::uint64_t changed = 0;  // the last record
+  std::set<HBSerialKey<5>> fields;
 };
 
 class DBTransactionNewsTest : public DBTransactionTest {
@@ -258,6 +261,19 @@ TEST_F(DBTransactionNewsTest, WhoeverHearsOfAValueMayStoreIt) {
   EXPECT_EQ(Put(order, transaction, u"Quantity", u"9"), 0);
   static_cast<Curious&>(*user).look = nullptr;
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 9 x 7 = 63", "2 Ben 2 x 5 = 10"}));
+}
+
+// Her window would go on showing an invoice without it.
+TEST_F(DBTransactionNewsTest, WhoCommitsHearsWhatFollowsFromANewNumber) {
+  AddFields({{u"Invoice", kDataNumber, DBField::kEnterSerialOnCommit},
+             {u"Title", kDataText, DBField::kUnstored, 0, u"\"Invoice \" & Invoice"}});
+  DBTransaction transaction(false);
+  DBRecordCursor order(*user, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  auto& fields = static_cast<Curious&>(*user).fields;
+  fields.clear();
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_TRUE(fields.contains(HBSerialKey<5>(FieldOf(order, u"Title").GetKey())));
 }
 
 // When it is stored he may not change it any more.

@@ -342,9 +342,15 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   return 0;
 }
 
+// What is only calculated when it is read follows what a commit enters, too.
 DBError DBDependents::Eval(DBTransaction& transaction, HBAbstractKey const& list, unsigned flags,
                            std::int16_t repetition) {
-  return Eval(transaction, LoadList(list).dependents, flags, repetition);
+  Work const work(*this);
+  HBSerialKey<9> const row = mCursor.GetRowKey();
+  DBError const result = Eval(transaction, LoadList(list).dependents, flags, repetition);
+  if ((flags & kOnModify) && !transaction.AreNotificationsDeferred())
+    NotifyUnstored(transaction, LoadList(list), repetition, &row);
+  return result;
 }
 
 DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents,
