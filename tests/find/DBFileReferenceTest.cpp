@@ -1131,6 +1131,40 @@ TEST_F(DBFileReferenceTest, TablesOfAClosedFileAreLookedForAgain) {
   EXPECT_EQ(showing.CloseFileUser(file), 0);
 }
 
+// Windows are often in one file, with the relationships for them, and all records in another.
+TEST_F(DBFileReferenceTest, TheFileThatShowsATableHearsThatOthersAreRelated) {
+  class Hearing : public DBFileUser {
+  public:
+    using DBFileUser::DBFileUser;
+    void OnRelationChange(HBSerialKey<5> const& from, HBSerialKey<5> const& to, HBSerialKey<9> const* row,
+                          HBAbstractKey const*) override {
+      if (row) heard.emplace(from, to);
+    }
+    std::set<std::pair<HBSerialKey<5>, HBSerialKey<5>>> heard;
+  };
+  Authorize();
+  HBSerialKey<5> const own = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  Relate(occurrence, own, {{u"Both", u"Customer"}});
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  SessionWith<Hearing> hearing;
+  ASSERT_EQ(hearing.OpenFileUser(file, engine.GetPath()), 0);
+  ASSERT_EQ(hearing.OpenFileUser(people, GetPeoplePath()), 0);
+  {
+    auto& heard = static_cast<Hearing&>(*file).heard;
+    DBTransaction transaction(false);
+    DBRecordCursor customer(*file, occurrence);
+    ASSERT_TRUE(customer.GetNext());
+    orders = occurrence;
+    EXPECT_EQ(Put(customer, transaction, u"Number", u"7"), 0);
+    EXPECT_TRUE(heard.empty());
+    EXPECT_EQ(Put(customer, transaction, u"Town", u"Ribe"), 0);  // of which the match field is made
+    EXPECT_TRUE(heard.contains({occurrence, own}));
+  }
+  EXPECT_EQ(hearing.CloseFileUser(people), 0);
+  EXPECT_EQ(hearing.CloseFileUser(file), 0);
+}
+
 // Another thread looks for the file while somebody is asked whether a third one may open it.
 TEST_F(DBFileReferenceTest, FilesAreFoundOnceSomebodyHasAdmittedAnother) {
   struct Asking : DBSession {

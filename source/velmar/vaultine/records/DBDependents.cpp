@@ -180,34 +180,64 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   return made;
 }
 
+// From which occurrences others are found by a field.
+void DBDependents::AddWays(std::vector<Way>& ways, HBPosition& origins) {
+  HBPosition targets;
+  HBKey<255> from;
+  HBKey<255> to;
+  while (origins.GetNext(from) != HBPosition::kNoNode) {
+    if (!targets.GetAnchor(origins, from)) continue;
+    while (targets.GetNext(to) != HBPosition::kNoNode) ways.emplace_back(from, to);
+  }
+}
+
 void DBDependents::LoadWays(List& list) const {
   if (!list.ways.empty()) return;
   MemoryReserve const reserve;
-  decltype(list.ways) ways;
+  std::vector<Way> ways;
   for (HBSerialKey<5> const& field : list.deciding) {
     HBPosition origins;
-    HBPosition targets;
     HBKey<15> path;
     path.Concat(KRelationDepend, field);
-    if (!mTable.GetFieldCatalog().GetDependencyListPos(origins, path)) continue;
-    HBKey<255> from;
-    HBKey<255> to;
-    while (origins.GetNext(from) != HBPosition::kNoNode) {
-      if (!targets.GetAnchor(origins, from)) continue;
-      while (targets.GetNext(to) != HBPosition::kNoNode) ways.emplace_back(from, to);
-    }
+    if (mTable.GetFieldCatalog().GetDependencyListPos(origins, path)) AddWays(ways, origins);
   }
   list.ways = std::move(ways);
 }
 
+// Another file that shows the table may relate its records by the field, or by what follows from it.
+DBDependents::Elsewhere DBDependents::FindElsewhere(DBTransaction const& transaction,
+                                                    HBAbstractKey const& field, List const& list) const {
+  DBRowSet const& set = *mCursor.mRowSet;
+  DBFileUser& shown = set.GetFileUser();
+  HBPosition tables;
+  if (transaction.AreNotificationsDeferred() || &shown == &mTable.GetFileUser() || !shown.HasFile() ||
+      !shown.GetTableAliasCatalog().GetDataPos(tables))
+    return {};
+  MemoryReserve const reserve;
+  Elsewhere found{mCursor.mRowSet, {}};
+  auto const add = [&](HBAbstractKey const& by) {
+    HBPosition origins;
+    HBKey<30> path;
+    path.Concat(KDependencies, set.GetTableKey(), KRelationDepend, by);
+    if (origins.GetAnchor(tables, path)) AddWays(found.ways, origins);
+  };
+  add(field);
+  for (Dependent const& dependent : list.dependents) add(dependent.trigger.field);
+  for (DBDepend::DBTriggerRec const& trigger : list.unstored) add(trigger.field);
+  return found;
+}
+
 void DBDependents::NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
-                                   HBSerialKey<9> const* row) {
+                                   HBSerialKey<9> const* row, Elsewhere const& elsewhere) {
   if (transaction.AreNotificationsDeferred()) return;
-  DBFileUser& fileUser = mTable.GetFileUser();
   List& list = LoadList(field);
   LoadWays(list);
-  for (auto const& way : list.ways)
-    TellApplication([&] { fileUser.OnRelationChange(way.first, way.second, row, nullptr); });
+  auto const tell = [&](DBFileUser& fileUser, std::vector<Way> const& ways) {
+    for (Way const& way : ways)
+      TellApplication([&] { fileUser.OnRelationChange(way.first, way.second, row, nullptr); });
+  };
+  tell(mTable.GetFileUser(), list.ways);
+  if (elsewhere.set) tell(elsewhere.set->GetFileUser(), elsewhere.ways);
 }
 
 DBEvalErrors& DBEvalErrors::Get() { return Thread::Storage::Get<DBEvalErrors>(); }
@@ -292,9 +322,11 @@ void DBDependents::FollowGlobal(DBTransaction& transaction, DBFieldSpec const& w
   std::int16_t const repetition = written.GetRepetition();
   Entry entry(*this, transaction, 0);
   entry.NoteWritten(written, true);
-  static_cast<void>(entry.Make(LoadList(field).dependents, repetition));
+  List const& list = LoadList(field);
+  Elsewhere const elsewhere = FindElsewhere(transaction, field, list);
+  static_cast<void>(entry.Make(list.dependents, repetition));
   entry.Tell();
-  NotifyRelations(transaction, field, nullptr);
+  NotifyRelations(transaction, field, nullptr, elsewhere);
   if (!transaction.AreNotificationsDeferred())
     NotifyUnstored(transaction, LoadList(field), repetition, nullptr);
 }
@@ -306,12 +338,13 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   std::int16_t const repetition = written.GetRepetition();
   HBSerialKey<9> const row = mCursor.GetRowKey();
   List const& list = LoadList(field);
+  Elsewhere const elsewhere = FindElsewhere(transaction, field, list);
   if (!list.isCalculatedOnly) {
     Entry entry(*this, transaction, 0);
     entry.NoteWritten(written, false);
     static_cast<void>(entry.Make(list.dependents, repetition));
     entry.Tell();
-    NotifyRelations(transaction, field, &row);
+    NotifyRelations(transaction, field, &row, elsewhere);
     NotifyUnstored(transaction, LoadList(field), repetition, &row);
     return entry.WhyIncomplete();
   }
@@ -331,7 +364,7 @@ DBError DBDependents::Follow(DBTransaction& transaction, DBHeldRow& held, DBFiel
   }
   transaction.NotifyDataChange(mTable, DBTransaction::kFieldsChanged, &row, &written);
   List const& now = LoadList(field);  // somebody may have edited fields meanwhile
-  if (!now.deciding.empty()) NotifyRelations(transaction, field, &row);
+  NotifyRelations(transaction, field, &row, elsewhere);
   NotifyUnstored(transaction, now, repetition, &row);
   if (transaction.AreNotificationsDeferred()) return 0;  // the field that they follow has been told of
   for (Dependent const& dependent : now.dependents) {

@@ -48,9 +48,6 @@ public:
     List const& known = LoadList(list);
     return !known.dependents.empty() || !known.unstored.empty() || !known.deciding.empty();
   }
-  // After a change of a field in one record, or in all.
-  void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
-                       HBSerialKey<9> const* row);
 
   // The list of a field, or KCreation, KCreationPure or KModification. Only a number that can't be had now stops
   // it, because somebody else changes its field (303), or its host is lost.
@@ -90,6 +87,7 @@ private:
   int mWorks = 0;
   bool mIsLeft = false;
   std::uint32_t mSchemaVersion = 0;
+  using Way = std::pair<HBSerialKey<5>, HBSerialKey<5>>;
   struct List {
     std::uint64_t name;  // the bytes of its key, which is short
     std::vector<Dependent> dependents;
@@ -97,8 +95,19 @@ private:
     bool isCalculatedOnly = true;
     std::vector<HBSerialKey<5>> deciding;  // about related records
     // On which these do so: as many as there are pairs of occurrences, and read only for somebody who is told of them.
-    std::vector<std::pair<HBSerialKey<5>, HBSerialKey<5>>> ways;
+    std::vector<Way> ways;
   };
+  static void AddWays(std::vector<Way>& ways, HBPosition& origins);
+  // The same in another file that shows the table. Found before anybody is told, who may take the cursor elsewhere.
+  struct Elsewhere {
+    std::shared_ptr<DBRowSet> set;
+    std::vector<Way> ways;
+  };
+  Elsewhere FindElsewhere(DBTransaction const& transaction, HBAbstractKey const& field,
+                          List const& list) const;
+  // After a change of a field in one record, or in all.
+  void NotifyRelations(DBTransaction const& transaction, HBAbstractKey const& field,
+                       HBSerialKey<9> const* row, Elsewhere const& elsewhere);
   void LoadWays(List& list) const;
   List& LoadList(HBAbstractKey const& list);
   void NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,

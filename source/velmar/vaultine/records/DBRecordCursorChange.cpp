@@ -738,10 +738,12 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
   mWorking->NoteChange();
-  if (plan.hasFollowers) {
-    if (!mDeferred) return GetDependencies().Follow(transaction, *mWorking, spec);
-    DBDependents::LeaveToCommit(*mWorking);
-  }
+  // Another file that shows the table may find others by the field, and hears of that.
+  bool const isTold =
+      &mRowSet->GetFileUser() != &mProxy->GetFileUser() && !transaction.AreNotificationsDeferred();
+  if (!mDeferred && (plan.hasFollowers || isTold))
+    return GetDependencies().Follow(transaction, *mWorking, spec);
+  if (plan.hasFollowers) DBDependents::LeaveToCommit(*mWorking);
   transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, &mRow.GetKey(), &spec);
   return 0;
 }
