@@ -2088,6 +2088,44 @@ TEST_F(DBRelatedRecordsThreadsTest, ProgramsKnowTheValuesBeforeTheIndexFollows) 
   test(2);
 }
 
+// What the other one had must not take back what was typed.
+TEST_F(DBRelatedRecordsTest, EitherOfTwoFieldsIsTypedAndEntersTheOther) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Town", kDataText}, {u"Net", kDataNumber}, {u"Gross", kDataNumber}});
+    AddTo(schema, sales,
+          {{u"Phone", kDataText}, {u"Digits", kDataText, 0, 0, u"Filter ( Phone ; \"0123456789\" )"}});
+    Table const towns = AddOccurrence(schema, customers, u"Towns");
+    Relate(schema, sales, towns, {{u"Town", u"City"}});
+    LookUp(schema, sales, u"Town", customers, u"City");
+    LookUp(schema, sales, u"Who", towns, u"Name");
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    for (auto const& [name, formula] :
+         {std::pair(u"Net", u"Gross / 1.25"), {u"Gross", u"Net * 1.25"}, {u"Phone", u"Digits"}}) {
+      DBField field(fields, FieldKey(fields, name));
+      ASSERT_EQ(field.Open(), 0);
+      field.SetOptions(DBField::kEnterCalculation | DBField::kReplaceExisting);
+      ASSERT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(unistring(formula))), 0);
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Add(customers, {{u"Name", u"Ann"}, {u"City", u"Rome"}});
+  Add(customers, {{u"Name", u"Bob"}, {u"City", u"Oslo"}});
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}, {u"Net", u"4"}});
+  auto const read = [&] {
+    return Evaluate(sales, sale, u"Who & \" \" & Town & \" \" & Net & \" \" & Gross");
+  };
+  EXPECT_EQ(read(), "Ann Rome 4 5");
+  Change(*file, sales, sale, {{u"Town", u"Oslo"}, {u"Gross", u"10"}});
+  EXPECT_EQ(read(), "Bob Oslo 8 10");
+  Change(*file, sales, sale, {{u"Who", u"Ann"}, {u"Net", u"12"}});
+  EXPECT_EQ(read(), "Ann Rome 12 15");
+  Change(*file, sales, sale, {{u"Phone", u"12-34"}});  // which is calculated of itself
+  EXPECT_EQ(Read(sales, sale, u"Phone"), "1234");
+}
+
 // Portals are to be drawn anew when the field changes by which their records are found.
 TEST_F(DBRelatedRecordsTest, ApplicationsHearThatOthersAreRelated) {
   class Hearing : public DBFileUser {

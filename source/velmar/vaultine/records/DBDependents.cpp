@@ -166,12 +166,22 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   HBPosition position;
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
+  bool usesCalculations = false;
   for (bool more = fields.GetDependencyListPos(position, list); more && trigger.ReadNext(position, key);) {
     if (trigger.flags & DBDepend::DBTriggerRec::kRelational) made.deciding.push_back(trigger.field);
+    bool const isSelf = trigger.field == list && trigger.type < kDependRelational;
+    if (isSelf && DBDepend::StaysAsTyped(DBField(fields, trigger.field))) continue;
     if (!AddDependent(made.dependents, trigger)) {
       if (trigger.type < kDependRelational) made.unstored.push_back(trigger);
       continue;
     }
+    // It comes first, and its formula may use what is calculated of the new value.
+    Dependent& dependent = made.dependents.back();
+    if (isSelf) {
+      usesCalculations = UsesAny(
+          *dependent.field, [](DBField const& used) { return used.GetFieldType() == DBField::kCalculation; });
+    }
+    dependent.waits = usesCalculations || trigger.flags & DBDepend::DBTriggerRec::kRelational;
     // A value that the table has only once is written at once: it has no place in the record, where the others wait.
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation &&
                             !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
@@ -528,10 +538,9 @@ bool DBDependents::Entry::IsGivenUp() const noexcept {
 }
 
 // Nobody knows which fields some formulas name. So what is calculated with a commit waits until all is entered, or asks for it. So does what
-// decides about related records: what is entered may find this one among them.
+// decides about related records, since what is entered may find this one among them, and what the written field itself uses.
 bool DBDependents::Entry::Waits(Dependent const& dependent) const {
-  bool const isDeciding = mFlags == 0 && dependent.trigger.flags & DBDepend::DBTriggerRec::kRelational;
-  return mHeld && (mFlags & kOnModify || isDeciding) && IsOfRecord(*dependent.field);
+  return mHeld && (mFlags & kOnModify || (mFlags == 0 && dependent.waits)) && IsOfRecord(*dependent.field);
 }
 
 void DBDependents::Entry::LetWait(std::vector<Dependent> const& dependents, std::int16_t repetition) {

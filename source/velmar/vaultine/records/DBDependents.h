@@ -61,6 +61,7 @@ protected:
   struct Dependent {
     DBDepend::DBTriggerRec trigger;
     std::unique_ptr<DBField> field;
+    bool waits = false;  // a calculation that is made when somebody asks for it, or with the commit
   };
   bool AddDependent(std::vector<Dependent>& dependents, DBDepend::DBTriggerRec const& trigger) const;
   DBError Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents, unsigned flags,

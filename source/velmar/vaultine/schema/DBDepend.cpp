@@ -111,6 +111,56 @@ bool DBDepend::FindDependency(HBPosition const& dependencies, HBAbstractKey cons
   return false;
 }
 
+// The fields of its own table by which a field finds related data. The position is at its occurrences.
+template <class Visit>
+static void VisitMatchFields(DBTableAliasCatalog& aliases, HBPosition& contexts, Visit&& visit) {
+  HBKey<255> context;
+  HBKey<255> target;
+  while (contexts.GetNext(context) != HBPosition::kNoNode) {
+    HBPosition targets;
+    if (!targets.GetAnchor(contexts, context)) continue;
+    while (targets.GetNext(target) != HBPosition::kNoNode) {
+      HBSerialKey<7> key;
+      if (!aliases.GetNextRelation(context, target, key)) continue;
+      DBRelation const relation(aliases.GetRelationCatalog(), key);
+      for (auto const& [place, predicate] : relation.GetJoinPredicates())
+        visit(predicate.GetRelatedField(!relation.GetDirection(context)));
+    }
+  }
+}
+
+// Others may lead back to it: the number and the name of a customer each look up the other, and what they have stored still belongs to the
+// former value. Where the field itself is used, also by calculations, it is entered once more, such as a number without its blanks.
+bool DBDepend::StaysAsTyped(DBField const& field) {
+  DBFieldCatalog& catalog = field.GetFieldCatalog();
+  HBPosition list;
+  HBPosition dependencies;
+  if (field.GetFieldType() != DBField::kDataField ||
+      !field.HasAnyOfOptions(DBField::kReplaceExisting | DBField::kLookup) ||
+      !catalog.GetDependencyListPos(list, field.GetKey()) || !list.NodeExists(KOne) ||
+      !catalog.GetDataPos(dependencies, KDependencies, false))
+    return false;
+  std::set<HBSerialKey<7>> found;
+  std::vector<HBSerialKey<7>> pending{field.GetKey()};
+  auto const add = [&](HBAbstractKey const& used) {
+    if (found.emplace(used).second && DBField(catalog, used).GetFieldType() == DBField::kCalculation)
+      pending.emplace_back(used);
+  };
+  while (!pending.empty() && !found.contains(field.GetKey())) {
+    HBSerialKey<7> const user = pending.back();
+    pending.pop_back();
+    HBKey<255> key;
+    HBKey<15> path;
+    path.Concat(KDirect, user);
+    for (bool more = list.GetAnchor(dependencies, path); more && list.GetNext(key) != HBPosition::kNoNode;) {
+      if (!DBFieldSpec::IsPackedKey(key) && key < KAll) add(DBFieldSpec(HBKey<15>(key)).GetFieldKey());
+    }
+    path.Concat(KRelations, user);
+    if (list.GetAnchor(dependencies, path)) VisitMatchFields(catalog.GetTableAliasCatalog(), list, add);
+  }
+  return !found.contains(field.GetKey());
+}
+
 // An empty node says it, and the entry for all that the graph of relationships is another one now.
 DBError DBDepend::DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table) {
   if (IsTempTableKey(table)) return 0;
@@ -156,36 +206,23 @@ void DBDepend::BuildDirectDependencyList() {
       if (key.Length() <= 15) direct[HBKey<15>(key)] = static_cast<DBDependType>(type);
     }
   }
-  DBRelationCatalog& relations = mAliases.GetRelationCatalog();
   for (bool more = list.GetAnchor(dependencies, KRelations);
        more && list.GetNext(field) != HBPosition::kNoNode;) {
     HBPosition contexts;
-    HBKey<255> context;
     if (!contexts.GetAnchor(list, field)) continue;
     DBField const user(mFields, field);
     bool const repeats = user.GetMaxRepetitions() > 1;
-    while (contexts.GetNext(context) != HBPosition::kNoNode) {
-      HBPosition targets;
-      HBKey<255> target;
-      if (!targets.GetAnchor(contexts, context)) continue;
-      while (targets.GetNext(target) != HBPosition::kNoNode) {
-        HBSerialKey<7> key;
-        if (!mAliases.GetNextRelation(context, target, key)) continue;
-        DBRelation const relation(relations, key);
-        for (auto const& [place, predicate] : relation.GetJoinPredicates()) {
-          HBSerialKey<5> const& match = predicate.GetRelatedField(!relation.GetDirection(context));
-          // Related is what goes with any repetition of a match field. Only lookups keep to their own.
-          bool const matchRepeats = DBField(mFields, match).GetMaxRepetitions() > 1;
-          bool const mixes = repeats ? !matchRepeats : matchRepeats && !user.HasOptions(DBField::kLookup);
-          Closure& direct = mDirect[HBSerialKey<7>(field)];
-          if (user.HasOptions(DBField::kUnstored)) {
-            direct.emplace(match, kDependWhole);  // which leaves it as pure as its formula is
-          } else {
-            direct[HBKey<15>(match)] = mixes ? kDependBoth : kDependSameRep;
-          }
-        }
+    VisitMatchFields(mAliases, contexts, [&](HBSerialKey<5> const& match) {
+      // Related is what goes with any repetition of a match field. Only lookups keep to their own.
+      bool const matchRepeats = DBField(mFields, match).GetMaxRepetitions() > 1;
+      bool const mixes = repeats ? !matchRepeats : matchRepeats && !user.HasOptions(DBField::kLookup);
+      Closure& direct = mDirect[HBSerialKey<7>(field)];
+      if (user.HasOptions(DBField::kUnstored)) {
+        direct.emplace(match, kDependWhole);  // which leaves it as pure as its formula is
+      } else {
+        direct[HBKey<15>(match)] = mixes ? kDependBoth : kDependSameRep;
       }
-    }
+    });
   }
 }
 

@@ -70,6 +70,8 @@ public:
                                         HBSerialKey<5> const& context, HBSerialKey<5> const& target);
   // Whether another field of the table uses this one, and which.
   static bool HasDependency(DBField const& field, DBFieldSpec& dependent);
+  // Whether what somebody types into a field stays although others that follow it lead back to it.
+  static bool StaysAsTyped(DBField const& field);
   // The triggers of a table, or of an occurrence, are to be made anew.
   static DBError DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table);
   static DBError RebuildDependencies(DBSchema& schema);
