@@ -2124,6 +2124,23 @@ TEST_F(DBRelatedRecordsTest, EitherOfTwoFieldsIsTypedAndEntersTheOther) {
   EXPECT_EQ(read(), "Ann Rome 12 15");
   Change(*file, sales, sale, {{u"Phone", u"12-34"}});  // which is calculated of itself
   EXPECT_EQ(Read(sales, sale, u"Phone"), "1234");
+
+  auto const bringIn = [&](Values const& values) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, sales.base, HBSerialKey<9>(sale));
+    HBTempPosition given(file->GetTempFile());
+    for (auto const& [name, value] : values) given.Put(FieldOf(cursor, name).GetKey(), nullptr, 0);
+    EXPECT_TRUE(cursor.DeferDependencies(transaction, given, true));
+    EXPECT_EQ(PutIn(sales, cursor, transaction, values), 0);
+    cursor.DoDeferredDependencies(transaction);
+    EXPECT_EQ(transaction.Commit(), 0);
+  };
+  bringIn({{u"Town", u"Oslo"}, {u"Gross", u"10"}, {u"Phone", u"5 6"}});
+  EXPECT_EQ(read() + " " + Read(sales, sale, u"Phone"), "Bob Oslo 8 10 56");
+  bringIn({{u"Who", u"Ann"}, {u"Net", u"12"}});
+  EXPECT_EQ(read(), "Ann Rome 12 15");
+  bringIn({{u"Who", u"Bob"}, {u"Town", u""}});  // each is looked up by the other one
+  EXPECT_EQ(read(), "Bob Oslo 12 15");
 }
 
 // Portals are to be drawn anew when the field changes by which their records are found.

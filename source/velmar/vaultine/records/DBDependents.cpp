@@ -311,7 +311,18 @@ std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
       if (last.contains(number) == isLast) AddDependent(mDependents, trigger);
     }
   }
+  for (Dependent& dependent : mDependents) dependent.isGiven = IsGiven(*dependent.field);
   return mDependents;
+}
+
+// An import of names enters their numbers, and not the names anew by the former numbers. With both of them each follows the other.
+bool DBTempDependents::IsGiven(DBField const& field) const {
+  std::vector<HBSerialKey<5>> others = mChanged;
+  if (std::erase(others, HBSerialKey<5>(field.GetKey())) == 0 || !DBDepend::StaysAsTyped(field)) return false;
+  std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
+  DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), others, false, triggers);
+  return std::none_of(triggers.begin(), triggers.end(),
+                      [&](auto const& numbered) { return numbered.second.field == field.GetKey(); });
 }
 
 void DBDependents::NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
@@ -503,6 +514,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
   for (Dependent const& dependent : dependents) {
     if (IsGivenUp()) break;
     if ((mFlags & kOnlyGlobals) && !IsOfGlobals(*dependent.field)) continue;
+    if (dependent.isGiven && !(mFlags & kKeepsLookups)) continue;
     bool const isOne = dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions);
     mSpec = DBFieldSpec(mOwner.mTable.GetTableKey(), dependent.trigger.field,
                         isOne ? repetition : std::int16_t{1});

@@ -61,7 +61,8 @@ protected:
   struct Dependent {
     DBDepend::DBTriggerRec trigger;
     std::unique_ptr<DBField> field;
-    bool waits = false;  // a calculation that is made when somebody asks for it, or with the commit
+    bool waits = false;    // a calculation that is made when somebody asks for it, or with the commit
+    bool isGiven = false;  // by an import
   };
   bool AddDependent(std::vector<Dependent>& dependents, DBDepend::DBTriggerRec const& trigger) const;
   DBError Eval(DBTransaction& transaction, std::vector<Dependent> const& dependents, unsigned flags,
@@ -133,6 +134,7 @@ public:
 
 private:
   std::vector<Dependent> const& Load();
+  bool IsGiven(DBField const& field) const;
   std::vector<HBSerialKey<5>> const mChanged;
   std::vector<Dependent> mDependents;
   std::int64_t mVersion = -1;  // of the schema; -1: not read yet
