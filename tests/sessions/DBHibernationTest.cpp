@@ -40,6 +40,22 @@ protected:
   }
 };
 
+// The n-th read of such a file fails: once, or from then on, as when a disk is still asleep.
+struct ReadFaults : FileFaults {
+  ReadFaults(std::string name, int n, bool stays) : name(std::move(name)), left(n), stays(stays) {}
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+    std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
+    bool const isIt =
+        operation == kRead && std::filesystem::read_symlink(link).string().find(name) != std::string::npos;
+    int const before = isIt ? left-- : 2;
+    return before == 1 || (stays && before < 1) ? EIO
+                                                : FileFaults::Before(operation, descriptor, offset, size);
+  }
+  std::string const name;
+  std::atomic<int> left;
+  bool const stays;
+};
+
 class DBHibernationTest : public Shop {
 protected:
   void SetUp() override {
@@ -156,19 +172,10 @@ TEST_F(DBHibernationTest, FilesAreWhatTheyWere) {
   }
 }
 
-TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFailsOnce) {
-  struct Faults : FileFaults {
-    explicit Faults(int n) : left(n) {}
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
-      std::filesystem::path const link = "/proc/self/fd/" + std::to_string(descriptor);
-      bool const isIt = operation == kRead &&
-                        std::filesystem::read_symlink(link).string().find("saved_") != std::string::npos;
-      return isIt && left-- == 1 ? EIO : FileFaults::Before(operation, descriptor, offset, size);
-    }
-    std::atomic<int> left;
-  };
+TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFails) {
   bool hasFailed = true;
-  for (int n = 1; hasFailed; ++n) {
+  bool stays = false;
+  for (int n = 1; hasFailed; n += stays, stays = !stays) {
     SCOPED_TRACE(n);
     {
       DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
@@ -181,7 +188,7 @@ TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFailsOnce) {
     }
     AskingSession after;
     {
-      Faults faults(n);
+      ReadFaults const faults("saved_", n, stays);
       DBError const error = after.RestoreFromHibernation();
       hasFailed = faults.left <= 0;
       ASSERT_TRUE(error == 0 || DBSession::HasHibernationState()) << error.GetCode();
@@ -622,8 +629,12 @@ TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   ASSERT_EQ(::symlink(keychain.c_str(), keychain.c_str()), 0);
   EXPECT_EQ(after.RestoreFromHibernation(), 20409);
   ASSERT_EQ(::rename((keychain + ".away").c_str(), keychain.c_str()), 0);
-  EXPECT_EQ(after.RestoreFromHibernation(), 0);
-  EXPECT_TRUE(GetOnlyFile(after));
+  for (int read = 1; !GetOnlyFile(after); ++read) {
+    SCOPED_TRACE(read);
+    ReadFaults const faults("keychain", read, true);
+    DBError const error = after.RestoreFromHibernation();
+    ASSERT_TRUE(error == 0 || error == 20409) << error.GetCode();
+  }
   Directory::SetDirectory(kShared, {});
 }
 

@@ -236,13 +236,23 @@ Error CreateEncrypted(HBFile& file, unistring const& name, char type) {
   return error == 0 ? file.CreateOpen(nullptr, &info) : error;
 }
 
-// What is damaged nobody can restore any more, and a read that fails once doesn't tell of that.
+Error ReadAll(UniversalPath const& path) {
+  File file(path);
+  char bytes[1 << 16];
+  std::uint32_t count = 0;
+  Error error = file.Open(File::kPermissionProbe);
+  for (std::int64_t at = 0; error == 0; at += count) error = file.Read(bytes, sizeof bytes, at, count);
+  return error == kErrorEndOfFile ? Error() : error;
+}
+
+// What is damaged nobody can restore any more, and reads that fail don't tell of that: their disk may still be asleep.
 Error OpenSaved(Line const& line, std::unique_ptr<HBFile>& file) {
   Error error = -1;
   for (int attempt = 1; attempt <= 2 && error != 0; ++attempt) {
     file = line.MakeFile();
     error = file->Open(File::kPermissionRead);
     if (error == 0) error = file->Verify(nullptr);
+    if (error != 0 && ReadAll(line.GetPath()) == kErrorReadWrite) return kErrorReadWrite;
   }
   return error;
 }
@@ -696,8 +706,9 @@ DBError DBSession::RestoreFromHibernation() {
       isDamaged = isDamaged || !lines[i].empty();
     } else if (Error const obstacle = line.FindObstacle(); obstacle != 0) {
       error = DBError(obstacle);
+    } else if (Error const opened = OpenSaved(line, state.tempFile); opened == kErrorReadWrite) {
+      error = DBError(opened);  // or the process has hardly a descriptor left
     } else {
-      Error const opened = OpenSaved(line, state.tempFile);
       if (opened == 0) error = RestoreFileUser(state.restored);
       isDamaged = isDamaged || opened != 0;  // also when somebody has cleared the folder where it lay
       // Others don't wait for a disk that may never work again.

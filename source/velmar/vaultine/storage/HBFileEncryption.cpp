@@ -48,11 +48,13 @@ namespace {
 
 Error FindInKeychain(UniversalPath const& path, unistringSecure& passPhrase) {
   unistringSecure stored;
-  if (PasswordKeychain::LookupEARPassword(PasswordKeychain::kCacheFileKeys, path.GetBasename(), stored) != 0)
-    return kErrorCancelled;
+  Error error =
+      PasswordKeychain::LookupEARPassword(PasswordKeychain::kCacheFileKeys, path.GetBasename(), stored);
+  if (error != 0)
+    return error == kErrorReadWrite ? error : Error(kErrorCancelled);  // it may be there at the next attempt
   std::string text = stored.Get().ToUTF8();
   std::string bytes;
-  Error const error = ConversionUtils::ConvertFromBase64(text, bytes);
+  error = ConversionUtils::ConvertFromBase64(text, bytes);
   unistring units(bytes.size() / 2, u'\0');
   std::memcpy(units.data(), bytes.data(), units.size() * 2);
   if (error == 0) passPhrase = units;
