@@ -106,6 +106,32 @@ protected:
     ann.SetPrivilegesKey(HBSerialKey<7>(rights.GetKey()));
     ASSERT_EQ(ann.Commit(), 0);
   }
+  void EnterPictureAndLeave(char16_t const* field, std::string const& bytes) {
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    {
+      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+      ASSERT_EQ(PutPicture(order, window.work, field, bytes), 0);
+      ASSERT_EQ(order.Create(window.work), 0);
+      newRow = order.GetRowKey().GetValue();
+      ASSERT_EQ(Put(order, window.work, u"Customer", u"Emil"), 0);
+      ASSERT_EQ(window.SaveForHibernation(), 0);
+      file.reset();
+    }
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(file->SetShareable(true), 0);
+  }
+  void ExpectAllWithPicture(Window& window, char16_t const* field, std::string const& bytes) {
+    ASSERT_NO_FATAL_FAILURE(Restore(window));
+    EXPECT_EQ(window.restored, 0);
+    EXPECT_TRUE(GetPicture(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), field) == bytes);
+    EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
+    EXPECT_EQ(window.work.Commit(), 0);
+    hers.reset();
+    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+  }
   // The disk had failed when she was put to sleep. What she had entered is there.
   void ExpectAllWithoutDisk() {
     Window window;
@@ -924,34 +950,31 @@ TEST_F(TransactionHibernationTest, WaitsForRoomOnTheDisk) {
   std::string const large = Noise(2 << 20, 2);  // what is short always finds some
   for (char16_t const* const field : {u"Logo", u"Inside", u"Secure"}) {
     SCOPED_TRACE(unistring(field).ToUTF8());
-    ASSERT_EQ(session.CloseFileUser(file), 0);
-    {
-      Window window(DBAuthenticationInfo(u"Ann", u"rose"));
-      ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
-      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
-      ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
-      ASSERT_EQ(PutPicture(order, window.work, field, large), 0);
-      ASSERT_EQ(order.Create(window.work), 0);
-      newRow = order.GetRowKey().GetValue();
-      ASSERT_EQ(Put(order, window.work, u"Customer", u"Emil"), 0);
-      ASSERT_EQ(window.SaveForHibernation(), 0);
-      file.reset();
-    }
-    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(file->SetShareable(true), 0);
+    ASSERT_NO_FATAL_FAILURE(EnterPictureAndLeave(field, large));
     std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
     DBSession::SetMinDiskSpaceForWrites(std::uint64_t{1} << 60);
     Window window;
     EXPECT_EQ(window.RestoreFromHibernation(), kErrorDiskFull);
     EXPECT_FALSE(window.HasFileUsers());
     DBSession::SetMinDiskSpaceForWrites(least);
-    ASSERT_NO_FATAL_FAILURE(Restore(window));
-    EXPECT_EQ(window.restored, 0);
-    EXPECT_TRUE(GetPicture(DBRecordCursor(*hers, orders, HBSerialKey<9>(1)), field) == large);
-    EXPECT_EQ(GetOfHers(newRow, u"Customer"), "Emil");
-    EXPECT_EQ(window.work.Commit(), 0);
-    hers.reset();
-    ASSERT_EQ(window.CloseAllFileUsers(), 0);
+    ASSERT_NO_FATAL_FAILURE(ExpectAllWithPicture(window, field, large));
+  }
+}
+
+// Nor because the folder for her pictures lies on a disk that isn't there yet.
+TEST_F(TransactionHibernationTest, WaitsForTheFolderOfPictures) {
+  AddOutside(u"Logo", DBField::kGlobal | DBField::kRemoteContainer);
+  for (char16_t const* const field : {u"Logo", u"Secure", u"Open"}) {
+    SCOPED_TRACE(unistring(field).ToUTF8());
+    ASSERT_NO_FATAL_FAILURE(EnterPictureAndLeave(field, picture));
+    std::filesystem::rename(GetFolder(), GetFolder() + ".away");
+    std::ofstream(GetFolder()) << "no folder";
+    Window window;
+    EXPECT_EQ(window.RestoreFromHibernation(), kErrorCannotStoreFile);
+    EXPECT_FALSE(window.HasFileUsers());
+    std::filesystem::remove(GetFolder());
+    std::filesystem::rename(GetFolder() + ".away", GetFolder());
+    ASSERT_NO_FATAL_FAILURE(ExpectAllWithPicture(window, field, picture));
   }
 }
 

@@ -184,7 +184,7 @@ DBError RestoreGlobals(DBFileUser const& fileUser, DBTableProxy& table, HBPositi
         data->GetBinaryData(true).Load(place) != 0)
       continue;
     DBError const error = data->Save(fileUser, values, value, kDataContainer, key, nullptr);
-    if (error == kErrorDiskFull) return error;
+    if (error == kErrorDiskFull || error == kErrorCannotStoreFile) return error;
     if (error == 0) table.KeepGlobalContainer(value, data->GetBinaryData().GetStored());
   }
   return 0;
@@ -229,7 +229,7 @@ DBError DBFileUser::RestoreFromHibernation(SwapIStream& in) {
     if (IsBaseTableKey(table) && proxy.GetStatus() == 0)
       error.Set(RestoreGlobals(*this, proxy, values, restored[key]));
   }
-  if (error != 0) return error;  // the disk is full, and it is tried again
+  if (error != 0) return error;  // there is no place for a picture now, and it is tried again
   for (DBVarMap* const map : {&GetGlobalVars(), &GetScopedVars()}) {
     for (unistring name; in.Get(name) && !name.empty();) {
       auto const type = static_cast<DBDataType>(in.GetByte());

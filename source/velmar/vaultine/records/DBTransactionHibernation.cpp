@@ -616,7 +616,9 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   if (isCommitted) error.Set(kErrorLocksLost);  // its session has gone on after all
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
-  bool const mayTryAgain = error == kErrorDiskFull || error == kErrorCancelled || error == kErrorTableInUse ||
+  // A picture whose folder takes none now would be gone.
+  bool const mayTryAgain = error == kErrorDiskFull || error == kErrorCannotStoreFile ||
+                           error == kErrorCancelled || error == kErrorTableInUse ||
                            error == kErrorSchemaInUse;
   if (mayTryAgain && fileUser.GetSession().PostponeRestoring(error)) {
     Abort();

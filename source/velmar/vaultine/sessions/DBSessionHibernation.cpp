@@ -733,7 +733,7 @@ DBError DBSession::RestoreFromHibernation() {
     if (own.GetSwapped(PathOf(KFlags), flags)) fileUser->mOpeningFlags |= flags & kKeptFlags;
     HBCharIStream stream(own, PathOf(KType));
     DBError const restored = fileUser->RestoreFromHibernation(stream);
-    if (restored == kErrorDiskFull) PostponeRestoring(restored);
+    if (restored == kErrorDiskFull || restored == kErrorCannotStoreFile) PostponeRestoring(restored);
     error.Set(restored);
     stream.Disassociate();
     own.Delete(KHibernation);
