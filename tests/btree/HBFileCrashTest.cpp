@@ -286,6 +286,25 @@ TEST(HBFileCrashTest, GoesOnAfterAFailedSync) {
   }
 }
 
+// Nor does it lose them by a read that fails once.
+TEST(HBFileCrashTest, GoesOnAfterAFailedRead) {
+  bool hasFailed = true;
+  for (int read = 1; hasFailed; read += 5) {
+    SCOPED_TRACE(read);
+    TreeFile file;
+    HBPosition root;
+    ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
+    ASSERT_EQ(file->Close(), 0);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    root.SetAnchorToRoot(file.Get());
+    FileFaults faults;
+    faults.Fail(FileFaults::kRead, read, EIO);
+    for (std::uint32_t step = 501; step <= 600; ++step) TakeStep(root, step);
+    EXPECT_EQ(Check(*file, 600), "");
+    hasFailed = faults.GetCount(FileFaults::kRead) >= read;
+  }
+}
+
 // Behind the longest names there is no room for those of a journal, and in some folders only their owner may make files.
 TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   int flushed = -1;

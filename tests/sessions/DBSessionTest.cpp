@@ -131,7 +131,7 @@ TEST_F(DBSessionTest, ADiskThatFailsIsNoWrongPassword) {
   ASSERT_EQ(file->SetShareable(true), 0);
   ASSERT_EQ(HBEngine::sEngine->GetCacheMgr()->FlushFile(file->GetMainFile(), kFlushInvalidate), 0);
   FileFaults faults;
-  faults.Fail(FileFaults::kRead, 1, EIO);
+  faults.Fail(FileFaults::kRead, 1, EIO, true);
   std::shared_ptr<DBFileUser> opened;
   EXPECT_EQ(DBSession().OpenFileUser(opened, engine.GetPath()), kErrorFileClosed);
 }

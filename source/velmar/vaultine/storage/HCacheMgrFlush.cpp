@@ -48,11 +48,16 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   HPage& image = frame.PageToChange();
   image.SetNodeAreaSize(static_cast<std::uint16_t>(file->GetPageDataSize()));
   std::uint32_t count = 0;
-  Error error;
-  if (!file->mFlushJournal->Read(page, image.GetImage(), error) && error == 0) {
-    error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
-    if (error == 0 && count != HPage::kBlockSize) error = kErrorEndOfFile;
-  }
+  auto const read = [&] {
+    Error error;
+    if (!file->mFlushJournal->Read(page, image.GetImage(), error) && error == 0) {
+      error = file->Read(image.GetImage(), HPage::kBlockSize, file->GetPageOffset(page), count);
+      if (error == 0 && count != HPage::kBlockSize) error = kErrorEndOfFile;
+    }
+    return error;
+  };
+  Error error = read();
+  if (error == kErrorReadWrite) error = read();  // a fault that passes costs nobody his last commits
   if (error == 0) error = file->DecryptBlock(image.GetImage(), page);
   if (error != 0) {
     if (error == kErrorEndOfFile && (mode & kPinAllowEOF)) return error;
