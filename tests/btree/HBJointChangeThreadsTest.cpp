@@ -128,6 +128,29 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
   }
 }
 
+// Several syncs in a row fail, and one of them can't even begin.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheirDiskIsGoneForAWhile) {
+  for (int const failures : {3, 100}) {
+    bool isReached = true;
+    for (int at = 1; isReached; ++at) {
+      SCOPED_TRACE(testing::Message() << failures << " from " << at);
+      JointFiles files;
+      files.Put(1);
+      files.Close();
+      ASSERT_EQ(files.OpenAndCount(0), 1);
+      {
+        FileFaults faults;
+        for (int i = 0; i < failures; ++i) faults.Fail(FileFaults::kFlush, at + i, EIO);
+        files.Put(2);
+        static_cast<void>(files[1].Flush());
+        isReached = faults.GetCount(FileFaults::kFlush) >= at;
+        files.Close();
+      }
+      EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+    }
+  }
+}
+
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
   struct Case {
     char const* what;

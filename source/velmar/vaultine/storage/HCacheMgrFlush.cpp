@@ -315,13 +315,20 @@ Error HCacheMgr::Flush::Begin(std::uint32_t length) {
 
 Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
   Error error = Begin(length);
+  bool isLost = !mFile.IsOpen();
   std::vector<HBFile*> files{&mFile};
   std::vector<Flush*> flushes;
   if (mJournal.HasFlush()) flushes.push_back(this);
   for (auto const& other : mOthers) {
     files.push_back(&other->mFile);
-    if (error == 0 && other->mFile.IsOpen() && other->Begin(0) == 0 && other->mJournal.HasFlush())
-      flushes.push_back(other.get());
+    if (error != 0 || !other->mFile.IsOpen()) continue;
+    if (other->Begin(0) == 0 && other->mJournal.HasFlush()) flushes.push_back(other.get());
+    isLost = isLost || !other->mFile.IsOpen();
+  }
+  // Their disk fails, and what one of them has lost the others may not keep.
+  if (isLost) {
+    for (HBFile* const file : files) file->ForceClose(kErrorReadWrite);
+    error.Set(mFile.WhyClosed());
   }
   if (error == 0) HJointFiles::BeginFlush(files);
   ReleaseFile();
