@@ -542,6 +542,27 @@ TEST_F(DBSessionTest, FilesOfOthersAreOnlyRead) {
   ASSERT_EQ(chmod(folder.c_str(), 0755), 0);
 }
 
+// A service starts while the former one ends.
+TEST_F(DBSessionTest, FilesThatOthersCloseJustNowAreNotOnlyRead) {
+  constexpr int kTimes = 200;
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::atomic<bool> isOver{false};
+  std::thread other([&, path = engine.GetPath()] {
+    while (!isOver) {
+      static_cast<void>(File(path).Open(File::kPermissionReadWrite));
+      std::this_thread::yield();
+    }
+  });
+  for (int i = 0; i < kTimes; ++i) {
+    if (session.OpenFileUser(file, engine.GetPath()) != 0) continue;
+    EXPECT_FALSE(file->IsReadOnly());
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+  isOver = true;
+  other.join();
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
 TEST_F(DBSessionTest, FormulasKnowWhoIsThere) {
   AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
   file->GetPreferences().numbers[1] = 7;

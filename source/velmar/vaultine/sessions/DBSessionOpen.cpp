@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <algorithm>
 #include <optional>
 #include <tuple>
@@ -363,6 +365,21 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
   return error;
 }
 
+// What another program reads opens for reading, too. But one that writes may close it just now, and others only look whether they can have
+// it: whoever took these for readers couldn't write until his next opening, nor would he let them.
+Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritten) {
+  constexpr int kMostAttempts = 20;
+  Error error = OpenFile(file, File::kPermissionReadWrite, list);
+  bool const mayWrite = !file.IsReadOnly() && file.GetHardLinkCount() < 2;
+  for (int i = 0; i < kMostAttempts && error == kErrorPermission && mayWrite; ++i) {
+    isWritten = File(file.GetPath()).Open(File::kPermissionRead) == kErrorPermission;
+    if (isWritten) break;
+    ::usleep(100);
+    error = OpenFile(file, File::kPermissionReadWrite, list);
+  }
+  return error;
+}
+
 }  // namespace
 
 // The first candidate that exists decides.
@@ -381,7 +398,8 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
     bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
     File::Permission const permission = readOnly ? File::kPermissionRead : File::kPermissionReadWrite;
     Error result;
-    if (path.IsHosted()) {  // a host may take long to answer
+    bool isWritten = false;  // by another program
+    if (path.IsHosted()) {   // a host may take long to answer
       opening.list.Release();
       opening.session.Release();
       result = SignIn(path.GetPathElement(1), kMostAttempts);
@@ -393,7 +411,8 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     } else {
-      result = OpenFile(*file, permission, opening.list);
+      result =
+          readOnly ? OpenFile(*file, permission, opening.list) : OpenToWrite(*file, opening.list, isWritten);
     }
     bool const mayTryAgain = !path.IsHosted();  // a host's answer is his last word
     if (mayTryAgain && result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
@@ -406,7 +425,7 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     }
-    if (mayTryAgain && result == kErrorPermission && !readOnly) {
+    if (mayTryAgain && result == kErrorPermission && !readOnly && !isWritten) {
       file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
       result = OpenFile(*file, File::kPermissionRead, opening.list);
     }
