@@ -797,12 +797,15 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
 }
 
 // Beside it there can be no journal, and the next process has other temporary files, as behind a restart of the machine.
-// Former builds had it among these.
+// Former builds had it among these. A service may have given up root meanwhile.
 TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   namespace fs = std::filesystem;
-  constexpr std::uint32_t kFlushed = 3200;  // more pages than are written at once
-  for (bool const isOfFormerBuild : {false, true}) {
-    SCOPED_TRACE(isOfFormerBuild);
+  constexpr std::uint32_t kFlushed = 3200;                              // more pages than are written at once
+  auto const service = static_cast<uid_t>(20000 + ::getpid() % 20000);  // others may run this test, too
+  enum From { kThisBuild, kFormerBuild, kAService };
+  for (From const from : {kThisBuild, kFormerBuild, kAService}) {
+    if (from == kAService && ::geteuid() != 0) continue;  // only root can be two people
+    SCOPED_TRACE(from);
     TestFolder const folder;
     UniversalPath const path = folder.Get(std::string(249, 'n') + ".jkd12");
     auto const dieHalfway = [&](HBFile& file) {
@@ -819,6 +822,9 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
       } watch;
       if (file.Flush() != 0) return 2;
       ::setenv("TMPDIR", folder.GetPath().c_str(), 1);
+      if (from == kAService &&
+          (::chown(path.StdioPath().c_str(), service, service) != 0 || ::seteuid(service) != 0))
+        return 4;
       HBPosition root(&file, KNull);
       for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, kFlushed + step);
       watch.name = path.StdioPath();
@@ -827,7 +833,7 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
       return 3;
     };
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
-    if (isOfFormerBuild) {
+    if (from == kFormerBuild) {
       UniversalPath const journal = FlushJournalFile::SparePath(File(path).GetFileIdentifier());
       fs::copy_file(journal.StdioPath(),
                     Directory::GetTemporaryDirectory().MakeUniversalPath(journal.GetName()).StdioPath());
@@ -835,6 +841,7 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
     }
     EXPECT_EQ(CheckInChild(path, kFlushed + 400), 0);
   }
+  fs::remove_all("/var/tmp/velmar-" + std::to_string(service));
 }
 
 // Others may fill the disk before that. Nobody waits for room that is there, or for as much once more as an import has changed.

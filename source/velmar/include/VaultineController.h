@@ -37,7 +37,7 @@ public:
   // end in one that has closed its parent's descriptors, which is to open its files itself. When the parent was killed, nobody else can
   // open his files until the new process ends too, or runs another program.
   // A service that gives up root does so before it opens files. Where it can make none beside them, only the account that wrote to them can
-  // open them after a kill.
+  // open them after a kill, and root when they belong to that account.
   // Each open file takes up to four of the system's descriptors: who opens hundreds raises the limit of his process before.
   virtual bool Start(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryptionInfo const* encryption,
                      bool pageLevelLocking, bool transactSupport);

@@ -197,11 +197,23 @@ Directory Directory::GetTemporaryDirectory() {
   return FolderFrom(folder);
 }
 
+static std::string LastingFolderOf(uid_t user) { return "/var/tmp/velmar-" + std::to_string(user); }
+
 Directory Directory::GetLastingDirectory() {
   std::error_code error;
-  std::string const folder = "/var/tmp/velmar-" + std::to_string(geteuid());
+  std::string const folder = LastingFolderOf(geteuid());
   return fs::is_directory("/var/tmp", error) && MakeOwnFolder(folder) ? FolderFrom(folder)
                                                                       : GetTemporaryDirectory();
+}
+
+Directory Directory::FindLastingDirectory(UniversalPath const& ownersFile) {
+  struct stat file;
+  struct stat folder;
+  if (geteuid() != 0 || ::stat(ownersFile.StdioPath().c_str(), &file) != 0) return {};
+  std::string const place = LastingFolderOf(file.st_uid);
+  bool const isHis = ::lstat(place.c_str(), &folder) == 0 && S_ISDIR(folder.st_mode) &&
+                     folder.st_uid == file.st_uid && (folder.st_mode & 0077) == 0;
+  return isHis ? FolderFrom(place) : Directory();
 }
 
 Directory Directory::GetDirectory(int number) {

@@ -44,6 +44,8 @@ public:
   static Directory GetTemporaryDirectory();
   // The same for what a restart of the machine must leave, and other processes of the user find whatever their TMPDIR is.
   static Directory GetLastingDirectory();
+  // That of the user who owns a file. Only root can look into it; not set for others, and when there is none.
+  static Directory FindLastingDirectory(UniversalPath const& ownersFile);
 
   // The folders of the application and the engine, by number: 0 of the running program, 1 Application, 2
   // Shared, 4 Resources, 6 Documents, 9 caches, 13 Data. Each can be set; an unset folder brings back the

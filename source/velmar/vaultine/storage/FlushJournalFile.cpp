@@ -47,9 +47,20 @@ UniversalPath SparePath(std::uint64_t number) {
   return other.Exists() && !usual.Exists() ? other : usual;
 }
 
+// A service may have given up root once it had opened the database, and is root again when it starts the next time. Whose it is doesn't
+// depend on a link by which it was opened: that may lead elsewhere by now.
+UniversalPath SparePath(File const& file, std::uint64_t number) {
+  UniversalPath const usual = SparePath(number);
+  Directory const owners =
+      usual.Exists() ? Directory() : Directory::FindLastingDirectory(file.GetResolvedPath());
+  if (!owners.Exists()) return usual;
+  UniversalPath const other = owners.MakeUniversalPath(usual.GetName());
+  return other.Exists() ? other : usual;
+}
+
 UniversalPath SparePath(File const& file) {
   std::uint64_t const missing = ReadMissingFlush(file);
-  return SparePath(missing != 0 ? missing : file.GetFileIdentifier());
+  return SparePath(file, missing != 0 ? missing : file.GetFileIdentifier());
 }
 
 namespace {

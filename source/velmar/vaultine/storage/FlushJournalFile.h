@@ -68,8 +68,9 @@ UniversalPath JournalPath(File const& file);  // the usual place
 // Where a flush has its journal when the disk of the database is full, or no file can be made beside it: the first of these
 // folders that has room.
 std::array<Directory, 2> GetSpareFolders();
-UniversalPath SparePath(std::uint64_t number);  // where it is
-UniversalPath SparePath(File const& file);      // an open one
+UniversalPath SparePath(std::uint64_t number);                    // where it is
+UniversalPath SparePath(File const& file, std::uint64_t number);  // also where its owner has it
+UniversalPath SparePath(File const& file);                        // of an open one
 
 inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");

@@ -314,8 +314,8 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
                             HBLoggedOpening& logged) {
   std::uint64_t const missing = ReadMissingFlush(file);
   // Who left it may have been killed before it got its other name, or a copy with the same changes has that.
-  UniversalPath spare = SparePath(file.GetFileIdentifier());
-  if (missing != 0 && !HasWholeFlush(spare, missing)) spare = SparePath(missing);
+  UniversalPath spare = SparePath(file, file.GetFileIdentifier());
+  if (missing != 0 && !HasWholeFlush(spare, missing)) spare = SparePath(file, missing);
   if (closedCleanly) {
     if (!writes) return 0;
     // Another database may have been written over the one that had them.
