@@ -489,6 +489,36 @@ TEST_F(ForkedProcessesTest, GuestsReadNothingThatIsMeantForOthers) {
   }
 }
 
+// By his line the other one would store for him, or wait for ever.
+TEST_F(ForkedProcessesTest, AForkedProcessLeavesTheHostOfItsParentToHim) {
+  pid_t const host = StartHost();
+  EXPECT_EQ(WaitForProcess(StartWorker(
+                other.GetPath(),
+                [&](Worker& worker) {
+                  worker.Start(false);
+                  worker.OpenAsGuest(board, u"127.0.0.2");  // passes for another machine
+                  worker.Expect(worker.Add(1) == 0, "can't add");
+                  pid_t const forked = StartProcess([&] {
+                    worker.Expect(worker.Add(0) == kErrorHostLost, "has his host");
+                    worker.file.reset();
+                    worker.OpenAsGuest(board, u"127.0.0.2");
+                    worker.Expect(worker.Add(2) == 0, "can't add by itself");
+                    board.isDone = 1;
+                    worker.Expect(WaitFor([&] { return worker.ReadAll().size() == 3; }), "hears nothing");
+                    return worker.GetResult();
+                  });
+                  worker.Expect(WaitUntil(forked, [&] { return board.isDone != 0; }), "can't go on");
+                  worker.Expect(worker.Add(3) == 0, "can't go on");
+                  worker.Expect(WaitForProcess(forked) == 0, "the forked process fails");
+                  worker.Expect(WaitFor([&] {
+                                  return worker.ReadAll() == std::vector<int>{1, 2, 3};
+                                }),
+                                "others are there");
+                })),
+            0);
+  KillProcess(host);
+}
+
 // Whoever tries it hears so.
 TEST_F(ForkedProcessesTest, NobodyCommitsInAFileOfHisParent) {
   for (bool const isLogged : {false, true}) {

@@ -114,13 +114,15 @@ public:
   std::uint32_t GetConnectionId() const noexcept { return mId; }
   CRC const& GetConnectionKey() const noexcept { return mKey; }       // covers secrets
   bool GotFromBindCall() const noexcept { return mGotFromBindCall; }  // the peer is a host
-  bool IsConnected() const noexcept { return mIsConnected.load(std::memory_order_acquire); }
+  bool IsConnected() const noexcept { return mConnectedIn.load(std::memory_order_acquire) == sProcess; }
   bool IsReconnecting() const noexcept { return mIsReconnecting; }
   void SetReconnecting(bool reconnecting) noexcept { mIsReconnecting = reconnecting; }
   // Ends it for all, also those who wait for an answer: they get 20603 at once. The peer is told.
   void Disconnect();
   // Without a word to the peer: he may stand still, and who is tired of waiting is not to wait for him.
   void GiveUp() { static_cast<void>(InternalDisconnect(false)); }
+  // In a forked process, which leaves all that there are to its parent: here they have ended.
+  static void NoteFork() noexcept { ++sProcess; }
 
   // For what its later lines need, too, until it ends: each has a handshake of its own.
   void KeepWhileConnected(std::shared_ptr<void const> object);
@@ -286,7 +288,8 @@ private:
   std::uint32_t const mId;
   CRC const mKey;
   bool mGotFromBindCall = false;
-  std::atomic<bool> mIsConnected{false};
+  static inline std::atomic<std::uint32_t> sProcess{1};  // forked ones count on
+  std::atomic<std::uint32_t> mConnectedIn{0};            // the process; 0 when it has ended
   std::atomic<bool> mIsReconnecting{false};
   std::atomic<bool> mIsTickled{false};  // somebody asks it whether it lives
   std::atomic<bool> mIsChecked{false};  // as one who may have been replaced

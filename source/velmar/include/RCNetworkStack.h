@@ -188,7 +188,8 @@ private:
   class Performing;
 
   Error Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn);
-  static void NoteListeningPort();
+  static void NoteListeningPort(bool clientOnly);
+  void LeaveToParent();  // what a forked process can't go on with
   RCConnectionPtr BindRemoteConnectionBlocking(RCNetAddress const& address, Error& error, RCLines& lines);
   bool StartBinding(RCNetAddress const& address, std::shared_ptr<Binding> const& binding, bool plainAllowed);
   RCConnectionPtr Accept(RCConnection::Peer const& peer, CRC const& key, _objref_RCJKD12* caller,

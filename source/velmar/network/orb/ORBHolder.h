@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include "RCNetworkStack.h"
 #include "orb/RCJKD12.hh"
 
@@ -7,10 +9,13 @@ namespace Velmar {
 
 // What the network stack has while it runs.
 struct RCNetworkStack::ORBHolder {
-  void Activate(RCNetworkStack& stack);  // throws what the ORB throws
+  // Both throw what the ORB throws.
+  void Activate(RCNetworkStack& stack);
+  void NameSelf();
 
   CORBA::ORB_var orb;
   bool isOwn = false;
+  pid_t process = ::getpid();  // whose threads it has
   PortableServer::POA_var adapter;
   RCJKD12_var self;  // the object that peers call
 };

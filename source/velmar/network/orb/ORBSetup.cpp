@@ -1,18 +1,10 @@
 #include <algorithm>
-#include <atomic>
-#include <charconv>
-#include <cstring>
 #include <filesystem>
-#include <new>
+#include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
-#include <dirent.h>
-#include <fcntl.h>
-#include <netinet/in.h>
 #include <openssl/ssl.h>
-#include <pthread.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -20,14 +12,6 @@
 
 #include <omniORB4/BiDirPolicy.h>
 #include <omniORB4/omniObjRef.h>
-#include <omniORB4/sslContext.h>
-
-#include <omniORB4/sslConnection.h>
-#include <omniORB4/sslEndpoint.h>
-#include <omniORB4/tcpConnection.h>
-#include <omniORB4/tcpEndpoint.h>
-#include <omniORB4/unixConnection.h>
-#include <omniORB4/unixEndpoint.h>
 
 #include "IPAddress.h"
 #include "OpenSSL.h"
@@ -36,6 +20,7 @@
 #include "network/orb/DebugLevels.h"
 #include "network/orb/ORBConfig.h"
 #include "network/orb/ORBExceptions.h"
+#include "network/orb/ORBForks.h"
 #include "network/orb/ORBHolder.h"
 #include "network/orb/ORBInternals.h"
 #include "network/orb/QNSSLContext.h"
@@ -47,7 +32,9 @@
 #include "support/Certificate.h"
 #include "support/Debug.h"
 #include "support/File.h"
+#include "support/MemoryReserve.h"
 #include "support/SignalBlock.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 
@@ -114,27 +101,8 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
 }
 
-// What watches the lines of one kind is woken by a pipe of its own. The former one stays open: a daemon that has closed what its parent had
-// may have other files by its numbers.
-template <class Watcher, class Line, class... Rest>
-void MakeAnew(Rest... rest) {
-  auto* const watcher = static_cast<Watcher*>(Line(-1, rest...).registerMonitor());
-  if (watcher->isEmpty()) new (watcher) Watcher;
-}
-
-pid_t sOwnerOfPipes = ::getpid();
-
-// The ORB makes them when the library is loaded, and so all processes that are forked later have the same ones: one would wait for ever when
-// another has read what was to wake it.
-void LeavePipesToParent() {
-  if (std::exchange(sOwnerOfPipes, ::getpid()) == ::getpid()) return;
-  MakeAnew<omni::tcpActiveCollection, omni::tcpActiveConnection>();
-  MakeAnew<omni::unixActiveCollection, omni::unixActiveConnection>("");
-  MakeAnew<omni::sslActiveCollection, omni::sslActiveConnection>(nullptr);
-}
-
 CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
-  LeavePipesToParent();
+  ORBForks::LeavePipesToParent();
   std::vector<char*> pointers;
   for (std::string& argument : arguments) pointers.push_back(argument.data());
   int count = static_cast<int>(pointers.size());
@@ -242,42 +210,6 @@ std::string RCNetworkStack::GetObjectName(RCJKD12_ptr object) const {
   return {};
 }
 
-// --- Forked processes ----------------------------------------------------------------------------------------------------
-
-namespace {
-
-std::atomic<std::uint16_t> sServedPort{0};
-
-bool IsServed(int socket) noexcept {
-  sockaddr_in6 address{};  // those of IPv4 have their port at the same place
-  socklen_t size = sizeof address;
-  return ::getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) == 0 &&
-         (address.sin6_family == AF_INET || address.sin6_family == AF_INET6) &&
-         ntohs(address.sin6_port) == sServedPort;
-}
-
-// The new one has no threads for guests, and would keep the port and their lines from the next host when this one has ended. Here only the
-// system may be called. What still knows the sockets by their numbers may close these, and so they stay in use.
-void LetGoOfGuests() noexcept {
-  if (sServedPort == 0) return;
-  int const none = ::open("/dev/null", O_RDWR | O_CLOEXEC);
-  int const list = ::open("/proc/self/fd", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  alignas(dirent64) char entries[4096];
-  for (ssize_t size = 0; (size = ::getdents64(list, entries, sizeof entries)) > 0;) {
-    for (ssize_t at = 0; at < size;) {
-      auto const& entry = reinterpret_cast<dirent64 const&>(entries[at]);
-      at += entry.d_reclen;
-      int number = -1;
-      std::from_chars(entry.d_name, entry.d_name + std::strlen(entry.d_name), number);
-      if (IsServed(number)) ::dup3(none, number, O_CLOEXEC);
-    }
-  }
-  ::close(list);
-  ::close(none);
-}
-
-}  // namespace
-
 void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
   SignalBlock const signals;
   CORBA::Object_var object = orb->resolve_initial_references("omniINSPOA");
@@ -296,23 +228,64 @@ void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
   auto* const servant = new RPO_i(stack, adapter);
   adapter->activate_object_with_id(id, servant);
   servant->_remove_ref();  // the adapter has it
-  object = adapter->id_to_reference(id);
-  self = RCJKD12::_narrow(object);
+  NameSelf();
   manager = adapter->the_POAManager();
   manager->activate();
 }
 
-// The system may have chosen it.
-void RCNetworkStack::NoteListeningPort() {
+void RCNetworkStack::ORBHolder::NameSelf() {
+  self = RCJKD12::_nil();  // the ORB would give it again, with its former address
+  PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId("QNRPO");
+  CORBA::Object_var const object = adapter->id_to_reference(id);
+  self = RCJKD12::_narrow(object);
+}
+
+// The system may have chosen it. A guest listens, too, for what his host has to say.
+void RCNetworkStack::NoteListeningPort(bool clientOnly) {
   _CORBA_Unbounded_Sequence_String const& endpoints = omni::omniObjAdapter::listMyEndpoints();
   for (CORBA::ULong i = 0; i < endpoints.length(); ++i) {
     std::string const endpoint = endpoints[i].in();  // "giop:tcp:[::]:5003", or of a socket file
     DebugPrint(16) << "RCConn Listening at: " << endpoint;
-    if (endpoint.starts_with("giop:tcp:") || endpoint.starts_with("giop:ssl:"))
-      sListeningPort = static_cast<std::uint16_t>(std::stoul(endpoint.substr(endpoint.rfind(':') + 1)));
+    if (!endpoint.starts_with("giop:tcp:") && !endpoint.starts_with("giop:ssl:")) continue;
+    auto const port = static_cast<std::uint16_t>(std::stoul(endpoint.substr(endpoint.rfind(':') + 1)));
+    if (!clientOnly) sListeningPort = port;
+    ORBForks::NotePort(port);
   }
-  static bool const hearsOfForks = ::pthread_atfork(nullptr, nullptr, &LetGoOfGuests) == 0;
-  sServedPort = hearsOfForks ? GetListeningPort() : 0;
+}
+
+namespace {
+
+// A forked process has no engine's thread that would do it.
+class TicklingThread final : public Thread {
+public:
+  unistring GetName() const override { return u"Velmar::RCNetworkStack::TicklingThread"; }
+
+protected:
+  void Main() override {
+    constexpr std::uint32_t kPause = 1000;
+    for (;; Sleep(kPause)) {
+      MemoryReserve const reserve;  // it has nobody to tell
+      static_cast<void>(RCNetworkStack::Get().GetConnectionList().TickleAConnection());
+    }
+  }
+};
+
+}  // namespace
+
+void RCNetworkStack::LeaveToParent() {
+  mHolder->process = ::getpid();
+  static_cast<void>(CallORB("RCNetworkStack::LeaveToParent", "start", [&] {
+    ORBForks::LeaveThreadsToParent();
+    mHolder->NameSelf();
+  }));
+  mMode = kClientOnly;
+  NoteListeningPort(true);
+  {
+    std::lock_guard const lock(mBindingMutex);
+    mBindThreads = 0;
+  }
+  auto thread = std::make_unique<TicklingThread>();
+  if (thread->Start(true)) static_cast<void>(thread.release());  // it frees itself
 }
 
 Error RCNetworkStack::Initialize(CORBA::ORB* orb, bool clientOnly) {
@@ -334,10 +307,8 @@ Error RCNetworkStack::Activate(CORBA::ORB* orb, bool clientOnly, bool isOwn) {
   ORBFailure const failure =
       CallORB("RCNetworkStack::Initialize", "narrow", [&] { mHolder->Activate(*this); });
   if (failure == ORBFailure::kNone) {
-    if (!clientOnly) {
-      NoteListeningPort();
-      RCHerald::Get().Start();
-    }
+    NoteListeningPort(clientOnly);
+    if (!clientOnly) RCHerald::Get().Start();
     std::lock_guard const lock(mBindingMutex);
     mMayBind = true;
     return 0;
@@ -355,6 +326,7 @@ Error RCNetworkStack::Initialize(bool clientOnly) {
     static_cast<void>(lock.try_lock());
   }
   if (!lock) return kErrorNoHost;
+  if (mHolder && mHolder->process != ::getpid()) LeaveToParent();
   if (mMode == kNoORB) return kErrorNoORB;
   if (!mNetworkAvailable) return kErrorNoHost;
   if (mHolder) return !clientOnly && mMode == kClientOnly ? Error(kErrorPortInUse) : Error();
@@ -407,7 +379,7 @@ Error RCNetworkStack::Uninitialize() {
     mHolder->adapter->destroy(true, true);
   });
   if (mHolder->isOwn) result = DestroyORB(mHolder->orb);
-  sServedPort = 0;
+  ORBForks::NotePort(0);
   mHolder.reset();
   omni::orbParameters::clientCallTimeOutPeriod = former;
   return failure == ORBFailure::kNone ? result : Error(-1);

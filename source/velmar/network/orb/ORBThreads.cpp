@@ -31,6 +31,7 @@ namespace {
 class Watched {
 public:
   static void Add(omni::giopStrand const& line) {
+    sProcess = ::getpid();
     omni::giopActiveCollection* const lines = RCTransport::GetWatched(line);
     for (auto& known : sLines) {
       omni::giopActiveCollection* none = nullptr;
@@ -43,7 +44,7 @@ public:
   ~Watched() {
     constexpr int kLongest = 1000;  // milliseconds
     // There are no threads, or this one was interrupted and may have locks of the ORB.
-    if (HBEngine::IsForked() || HBEngine::IsLeftAsItIs()) return;
+    if (sProcess != ::getpid() || HBEngine::IsLeftAsItIs()) return;
     omniAsyncInvoker::idle_timeout = 0;  // then it ends at once
     for (omni::giopActiveCollection* const lines : sLines) {
       if (!lines || lines->isEmpty()) continue;
@@ -56,6 +57,7 @@ public:
 private:
   static inline std::array<std::atomic<omni::giopActiveCollection*>, 3> sLines{};
   static inline std::atomic<unsigned> sEnded{0};
+  static inline std::atomic<pid_t> sProcess{0};
 };
 Watched const sWatched;
 

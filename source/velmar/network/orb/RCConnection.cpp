@@ -78,7 +78,7 @@ std::int32_t RCConnection::DecrementReferenceCount() {
 
 // Whoever waits for an answer comes back at once, on his own thread or on another.
 std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
-  if (!mIsConnected.exchange(false)) return nullptr;
+  if (mConnectedIn.exchange(0) != sProcess) return nullptr;
   std::shared_ptr<Remote> remote;
   std::map<std::uint64_t, std::shared_ptr<HBPosition>> positions;
   std::vector<std::shared_ptr<void const>> kept;
@@ -102,7 +102,7 @@ std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
 
 void RCConnection::KeepWhileConnected(std::shared_ptr<void const> object) {
   std::lock_guard const lock(mMutex);
-  if (mIsConnected) mKept.push_back(std::move(object));
+  if (IsConnected()) mKept.push_back(std::move(object));
 }
 
 // A living peer answers at once, and nobody is to wait for one who stands still.

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <new>
 
 namespace Velmar {
 
@@ -16,7 +17,8 @@ public:
   static RCHerald& Get();
   void Start();
   void Stop();
-  void Announce();  // any thread: somebody may have to be told
+  void Announce();                               // any thread: somebody may have to be told
+  void LeaveToParent() { new (this) RCHerald; }  // in a forked process, which has no threads
 
 private:
   class HeraldThread;

@@ -96,7 +96,7 @@ void RCConnection::SetPeerObject(RCJKD12_ptr object, RCNetworkStack const& stack
   mRemote = std::make_shared<Remote>();
   mRemote->object = RCJKD12::_duplicate(object);
   mPeerObject = stack.GetObjectName(object);
-  mIsConnected = true;
+  mConnectedIn = sProcess.load();
 }
 
 void RCNetworkStack::Disconnected(RCConnection& connection, bool isLost) {

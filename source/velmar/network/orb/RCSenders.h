@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <vector>
 
 namespace Velmar {
@@ -21,6 +22,7 @@ public:
   void Run(std::function<void()> work);
   bool IsOneFree() const;
   void Stop();  // once all is done: the connections are closed by then
+  void LeaveToParent() { new (this) RCSenders(mMost); }  // in a forked process, which has no threads
 
 private:
   explicit RCSenders(std::size_t most);

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -95,5 +96,6 @@ bool RCTimeLimit::HasLeft(Clock::time_point now) {
   return mEnd > now;
 }
 void RCTimeLimit::Stop() { Watch::Get().Stop(); }
+void RCTimeLimit::LeaveToParent() { new (&Watch::Get()) Watch; }
 
 }  // namespace Velmar

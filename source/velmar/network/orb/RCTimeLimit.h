@@ -16,7 +16,8 @@ public:
   ~RCTimeLimit();
   RCTimeLimit(RCTimeLimit const&) = delete;
   RCTimeLimit& operator=(RCTimeLimit const&) = delete;
-  static void Stop();  // that thread; the next limit starts it again
+  static void Stop();           // that thread; the next limit starts it again
+  static void LeaveToParent();  // the same in a forked process, which hasn't got it
 
 private:
   using Clock = std::chrono::steady_clock;

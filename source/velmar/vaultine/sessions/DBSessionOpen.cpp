@@ -123,8 +123,11 @@ bool IsSameAtHost(DBFile const& file, DBFile const& opened) {
          RCConnectionAccess::Get().HaveSameHost(*file.GetConnection(), *opened.GetConnection());
 }
 
-// Those who have it can only look at what has come, until they reconnect it. Whoever opens it now gets a copy of his own.
-bool IsLost(DBFile const& file) { return !file.IsLocal() && !file.IsOpen(); }
+// Those who have it can only look at what has come, until they reconnect it. Whoever opens it now gets a copy of his own. A forked process
+// has lost its parent's hosts, and hasn't heard of it.
+bool IsLost(DBFile const& file) {
+  return !file.IsLocal() && (!file.IsOpen() || !RCConnectionAccess::Get().IsConnected(*file.GetConnection()));
+}
 
 // Hosts list their files without the extension, and names may have dots.
 void AddWithExtension(UniversalPath const& path, unistring const& extension,
