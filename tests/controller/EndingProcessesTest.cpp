@@ -7,6 +7,7 @@
 #include <array>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "../files/PassPhrase.h"
 #include "../support/FullDisks.h"
@@ -60,6 +61,30 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
                 0);
       EXPECT_EQ(ReadAll(own), 12);
     }
+  }
+}
+
+TEST_F(EndingProcessesTest, AnExitWaitsForOthersWhoWorkInTheFile) {
+  for (auto const end : {&std::exit, &std::quick_exit}) {
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [end](Worker& worker) {
+                                           worker.Start(false);
+                                           worker.Create("List.jkd12");
+                                           worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0,
+                                                         "can't add");
+                                           static std::atomic<bool> isBusy{false};
+                                           std::thread([file = worker.file->GetMainFile()] {
+                                             HBWholeChange const change(file);
+                                             isBusy = true;
+                                             ::usleep(300000);
+                                           }).detach();
+                                           while (!isBusy) ::usleep(100);
+                                           end(worker.GetResult());
+                                         })),
+              0);
+    EXPECT_EQ(ReadAll(own), 12);
   }
 }
 

@@ -57,7 +57,8 @@ public:
         if (file->GetDisk() == mDisk) files.push_back(file);
         file->LetGo();
       }
-      mCache.FlushFiles(files, 0, false, task == kTick ? 0 : kFlushLast);
+      // The next tick comes back to a file that others keep busy, and behind an exit there is none.
+      mCache.FlushFiles(files, 0, task == kExit, task == kTick ? 0 : kFlushLast);
       if (task == kClose) {
         HBEngine::sEngine->UseEach(files, [](HBFile& file) {
           if (file.IsOpen() && !file.TLManager()) static_cast<void>(file.Close());
