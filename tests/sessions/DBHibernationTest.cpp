@@ -75,6 +75,17 @@ protected:
     return open.size() == 1 ? open.front() : nullptr;
   }
 
+  HBSerialKey<5> ReferToCopy() {
+    UniversalPath const path = engine.GetPath("Other.jkd12");
+    EXPECT_EQ(file->Copy(path), 0);
+    DBFileReference made(*file, KUnknown);
+    EXPECT_EQ(made.Create(), 0);
+    EXPECT_EQ(made.SetName(u"Other"), 0);
+    EXPECT_TRUE(made.Set({path}));
+    EXPECT_EQ(made.Commit(), 0);
+    return HBSerialKey<5>(made.GetKey());
+  }
+
   TestFolder const temporary;
   unistring const longText = unistring(50000, u'ł');
   std::string const photo = std::string(50000, 'x');
@@ -274,15 +285,8 @@ TEST_F(DBHibernationTest, NobodyElseGoesOnWhoHasTheSameAccount) {
 }
 
 TEST_F(DBHibernationTest, WhoLogsInAfterwardsIsHimselfInFilesThatOthersReferTo) {
-  UniversalPath const path = engine.GetPath("Other.jkd12");
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
-  ASSERT_EQ(file->Copy(path), 0);
-  DBFileReference made(*file, KUnknown);
-  ASSERT_EQ(made.Create(), 0);
-  ASSERT_EQ(made.SetName(u"Other"), 0);
-  ASSERT_TRUE(made.Set({path}));
-  ASSERT_EQ(made.Commit(), 0);
-  HBSerialKey<5> const reference(made.GetKey());
+  HBSerialKey<5> const reference = ReferToCopy();
   ASSERT_EQ(session.CloseFileUser(file), 0);
   std::shared_ptr<DBFileUser> other;
   {
@@ -304,6 +308,32 @@ TEST_F(DBHibernationTest, WhoLogsInAfterwardsIsHimselfInFilesThatOthersReferTo) 
   other.reset();
   EXPECT_EQ(after.CloseFileUser(file), 0);
   EXPECT_FALSE(after.HasFileUsers()) << "others could not open what nobody uses";
+}
+
+TEST_F(DBHibernationTest, WhoHasNoAccountInAFileThatHisOwnRefersToWakes) {
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  DBUserAccountCatalog& accounts = file->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  accounts.SetDocumentDefaultUserName({});
+  ASSERT_EQ(accounts.Commit(), 0);
+  HBSerialKey<5> const reference = ReferToCopy();
+  AddAccount(*file, u"Eve", u"iris", DBPrivileges::KDataEntry());
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    DBSession before;
+    before.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"rose"}), 0);
+    std::shared_ptr<DBFileUser> other;
+    ASSERT_EQ(file->GetReferencedFileUser(reference, other), 0);
+    other.reset();
+    ASSERT_EQ(file->Relogin({u"Eve", u"iris"}, false, 1), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
+  DBSession after;
+  EXPECT_EQ(after.RestoreFromHibernation(), 0);
+  ASSERT_TRUE(GetOnlyFile(after));
+  EXPECT_EQ(GetOnlyFile(after)->GetUserNameW(), u"Eve");
 }
 
 TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {

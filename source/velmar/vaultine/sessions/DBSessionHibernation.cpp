@@ -531,7 +531,10 @@ DBError DBSession::SaveForHibernation() {
   Hibernation::Saving saving(*this, isOwn);
   saving.last = FindSaved();
   std::erase_if(open, [all = open](std::shared_ptr<DBFileUser> const& fileUser) {
-    return !fileUser->GetPrivileges() || IsOpenAsAnother(*fileUser, all);
+    // Where somebody has taken another's place who has no account there, nobody could log in again.
+    bool const hasLogin = fileUser->GetPrivileges() &&
+                          fileUser->GetAuthenticationInfo().GetType() != DBAuthenticationInfo::kNone;
+    return !hasLogin || IsOpenAsAnother(*fileUser, all);
   });
   std::sort(open.begin(), open.end(),
             [](auto const& a, auto const& b) { return a->GetCreateStamp() < b->GetCreateStamp(); });
