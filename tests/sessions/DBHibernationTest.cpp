@@ -336,6 +336,59 @@ TEST_F(DBHibernationTest, WhoHasNoAccountInAFileThatHisOwnRefersToWakes) {
   EXPECT_EQ(GetOnlyFile(after)->GetUserNameW(), u"Eve");
 }
 
+// Her own file has what she has entered there, and still knows her.
+TEST_F(DBHibernationTest, WhoLosesHerAccountInAnotherFileMeanwhileWakesUnlessSheHasEnteredSomethingInIt) {
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  HBSerialKey<5> const reference = ReferToCopy();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto const enable = [&](bool isEnabled) {
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath("Other.jkd12")), 0);
+    DBUserAccount ann(*file, u"Ann");
+    ASSERT_EQ(ann.Open(), 0);
+    ann.SetEnabled(isEnabled);
+    ASSERT_EQ(ann.Commit(), 0);
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+  };
+  struct Answering : DBSession {
+    DBError Authenticate(DBError const& previous, LoginFlags, UniversalPath const&, DBAuthenticationInfo&,
+                         std::unique_ptr<unistringSecure>&, DBHostIdentity const&) override {
+      return cancels ? DBError(kErrorCancelled) : previous;
+    }
+    bool cancels = false;
+  };
+  for (auto const& [enters, cancels] :
+       {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << enters << cancels);
+    {
+      DBSession before;
+      before.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+      ASSERT_EQ(before.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"rose"}), 0);
+      std::shared_ptr<DBFileUser> other;
+      ASSERT_EQ(file->GetReferencedFileUser(reference, other), 0);
+      {
+        DBTransaction transaction;
+        DBRecordCursor order(*other, orders, HBSerialKey<9>(1));
+        if (enters) {
+          ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+        }
+        ASSERT_EQ(before.SaveForHibernation(), 0);
+      }
+      other.reset();
+      file.reset();
+    }
+    enable(false);
+    Answering after;
+    after.cancels = cancels;
+    int const refused = cancels ? kErrorCancelled : kErrorAccountInactive;
+    EXPECT_EQ(after.RestoreFromHibernation(), enters ? refused : 0);
+    EXPECT_EQ(GetOnlyFile(after) != nullptr, !enters);
+    enable(true);
+    if (enters) {
+      EXPECT_EQ(after.RestoreFromHibernation(), 0);
+    }
+  }
+}
+
 TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {
   int const type = ApplicationInfo::GetApplicationType();
   ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);

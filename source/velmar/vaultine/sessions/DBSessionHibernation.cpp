@@ -50,6 +50,8 @@ constexpr char16_t const* kNoFolder = u"\xE000";
 constexpr std::uint32_t kKeptFlags = kOpenForReference | kHasOtherUser | HBFile::kOpenReadOnly;
 constexpr std::uint32_t kIsScratch =
     0x80000000;  // among those that are saved: the file was to go when it is closed
+constexpr std::uint32_t kIsSpare =
+    0x40000000;  // there too: it was open only since others refer to it, and nothing was entered in it
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
 
@@ -284,6 +286,13 @@ void LeadSerialNumbersTo(std::int64_t wanted) {
 
 // Whoever makes a set has it in his temporary file, also when its table is another file's.
 bool IsOfTable(HBAbstractKey const& path) { return IsBaseTableKey(path) || IsAliasTableKey(path); }
+
+bool IsSpare(DBFileUser const& fileUser) {
+  auto const tables = fileUser.GetTableProxyList();
+  return fileUser.GetOpeningFlags() & kOpenForReference &&
+         std::none_of(tables.begin(), tables.end(),
+                      [](DBTableProxy* const table) { return table->HasHeldRows(); });
+}
 
 bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& open,
               HBPosition& saved) {
@@ -588,8 +597,9 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.Put(PathOf(KAccess), fileUser.GetUserAccountKey());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
-  state.PutSwapped(PathOf(KFlags),
-                   (fileUser.GetOpeningFlags() & kKeptFlags) | (file.IsDeleteOnClose() ? kIsScratch : 0));
+  state.PutSwapped(PathOf(KFlags), (fileUser.GetOpeningFlags() & kKeptFlags) |
+                                       (file.IsDeleteOnClose() ? kIsScratch : 0) |
+                                       (IsSpare(fileUser) ? kIsSpare : 0));
   if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
   // With it go values of the others: transactions and variables may have some of any file.
@@ -811,10 +821,15 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   state.userName = record.account;
   LeadSerialNumbersTo(std::abs(std::int64_t{record.serial}));
   std::shared_ptr<DBFileUser> fileUser;
+  bool const isSpare = flags & kIsSpare;
   flags = (flags & HBFile::kOpenReadOnly) | HBFile::kOpenFromHibernated |
           (record.wasEncrypted != 0 ? kWasEncrypted : 0);
   DBError const error = OpenFileUser(fileUser, paths, nullptr, credentials, flags);
   bool const isThere = Has(restored, fileUser);
+  // Whoever has no account there any more, and no answer when he is asked, still has what he has entered elsewhere.
+  bool const isRefused =
+      error == kErrorWrongAccount || error == kErrorAccountInactive || error == kErrorCancelled;
+  if (isSpare && !asks && !isThere && isRefused) return 0;
   if (error != 0 && !isThere)
     return isReplaced && (error == kErrorFileClosed || error == kErrorCannotOpenFile) ? kErrorMissing : error;
   // The session had it open already, and may have other work in it.
