@@ -1329,6 +1329,28 @@ TEST_F(DBFileReferenceTest, NobodyKeepsTheFormerUsersLoginInOtherFiles) {
   EXPECT_EQ(asking.CloseFileUser(file), 0);
 }
 
+TEST_F(DBFileReferenceTest, NobodyKeepsTheFormerUsersLoginBehindAFileThatRefusesHim) {
+  AddStaff();
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath(), nullptr, {u"Boss", u"x"}), 0);
+  std::shared_ptr<DBFileUser> there;
+  std::shared_ptr<DBFileUser> third;
+  HBSerialKey<5> const toThird = Refer(*file, {UniversalPath(u"Third.jkd12")}, u"Third");
+  ASSERT_EQ(GetReferenced(there), 0);
+  HBSerialKey<5> const onwards = Refer(*there, {UniversalPath(u"Third.jkd12")}, u"Third");
+  ASSERT_EQ(there->GetReferencedFileUser(onwards, third), 0);
+  EXPECT_TRUE(third->HasGlobalAccess());
+  for (bool const isKnownThere : {false, true}) {
+    if (isKnownThere) AddAccount(*third, u"Stranger", u"x", DBPrivileges::KReadOnly());
+    ASSERT_EQ(file->Relogin({u"Stranger", u"x"}, false, 1), 0);
+    EXPECT_FALSE(third->HasGlobalAccess());
+    EXPECT_EQ(third->GetUserNameW(), isKnownThere ? u"Stranger" : u"");
+    ASSERT_EQ(file->Relogin({u"Boss", u"x"}, false, 1), 0);
+    EXPECT_TRUE(third->HasGlobalAccess());
+  }
+  ASSERT_EQ(file->GetReferencedFileUser(toThird, there), 0);
+  EXPECT_EQ(there, third);
+}
+
 TEST_F(DBFileReferenceTest, WhoTakesThePlaceOfTheSessionsUserIsHimselfInOtherFiles) {
   AddStaff();
   session.SetUserAuthenticationInfo({u"Boss", u"x"});

@@ -437,7 +437,8 @@ void DBSession::Opening::TakeOver(DBFileUser& fileUser, HBAbstractKey const& acc
       fileUser.mScopedVars.ClearVariables();
       for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->GiveUpGlobals();
     }
-    TakeOverReferences(fileUser, formerName, all);
+    bool const hadLogin = former.GetType() != DBAuthenticationInfo::kNone;
+    TakeOverReferences(fileUser, hadLogin ? formerName : unistring(), all, fileUser);
   }
   fileUser.NotifyCatalogChange(KNull, false);  // whoever is told reads at once
 }
@@ -463,9 +464,10 @@ bool DBSession::Opening::IsSamePerson(DBFileUser const& fileUser, unistring cons
 }
 
 // Files that this one has opened have its former login, and the application may not even know of them. They get the login that they would
-// get if they were opened now. Those with a login of their own keep it.
+// get if they were opened now. Those with a login of their own keep it. Behind a file that had refused the former user nobody knows them
+// apart, and there is no name.
 void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring const& formerName,
-                                            FileUsers& reached) {
+                                            FileUsers& reached, DBFileUser const& first) {
   std::vector<std::shared_ptr<DBFileUser>> others;
   {
     std::lock_guard const lock(fileUser.mReferencesMutex);
@@ -480,23 +482,27 @@ void DBSession::Opening::TakeOverReferences(DBFileUser& fileUser, unistring cons
     if (!(other->GetOpeningFlags() & kOpenForReference)) return true;
     // Where the former user had no account he is whoever has none.
     auto const is = [&](unistring const& name) { return other->GetUserNameW().CaseInsensitiveEqual(name); };
-    bool const isFormers = is(formerName) || is(other->GetUserAccountCatalog().GetDocumentDefaultUserName());
+    bool const isFormers = formerName.empty() || is(formerName) ||
+                           is(other->GetUserAccountCatalog().GetDocumentDefaultUserName());
     return (other->IsValid() && !isFormers) || !reached.insert(other.get()).second;
   });
   auto const logsIn = [&](DBFileUser& other) {
     try {
       MutexHolder<LongWaitMutex> opening(fileUser.mSession.mOpeningMutex);
-      return LoginAgain(other, &fileUser, DBAuthenticationInfo::EmptyInfo(), opening, &reached) == 0;
+      DBFileUser const& parent = MayHearPasswords(other, &fileUser) ? first : fileUser;
+      return LoginAgain(other, &parent, DBAuthenticationInfo::EmptyInfo(), opening, &reached) == 0;
     } catch (
         ...) {  // by the application, which may be asked who he is: the others have the former user's login, too
       return false;
     }
   };
   for (std::shared_ptr<DBFileUser> const& other : others) {
+    unistring const name = other->GetUserNameW();
     if (logsIn(*other)) continue;
     other->mCredentials.Clear();
     other->SetUpdatedPassword({});
     other->SetPrivileges(KUnknown, false);  // until somebody else logs in
+    TakeOverReferences(*other, name, reached, first);
   }
 }
 

@@ -47,7 +47,9 @@ struct DBSession::Opening {
   // A login that still stands, behind another one for which the file user was lent. Its password is not asked for again: it may have changed.
   static void GiveBack(DBFileUser& fileUser, HBAbstractKey const& account,
                        DBAuthenticationInfo const& credentials, unistring const& password);
-  static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName, FileUsers& reached);
+  // By the login of the one where it began: a file on the way may have refused it.
+  static void TakeOverReferences(DBFileUser& fileUser, unistring const& formerName, FileUsers& reached,
+                                 DBFileUser const& first);
   // Whether the file user's login is of the same person as a former one with that name and account.
   static bool IsSamePerson(DBFileUser const& fileUser, unistring const& formerName,
                            HBAbstractKey const& formerAccount);
