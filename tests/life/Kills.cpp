@@ -90,8 +90,9 @@ private:
   std::vector<HBSerialKey<9>> mRows;
 };
 
-// Takes them out of the file, as soon as nobody else has them. The last commit that was answered had this number.
-void TakeAway(DBFileUser& file, std::string const& owner, int answered) {
+// Takes them out of the file, as soon as nobody else has them. The last commit that was answered had this number. Answers which one is
+// there.
+std::string TakeAway(DBFileUser& file, std::string const& owner, int answered) {
   using Clock = std::chrono::steady_clock;
   DBTransaction changes;
   std::vector<std::string> numbers;
@@ -113,6 +114,7 @@ void TakeAway(DBFileUser& file, std::string const& owner, int answered) {
     if (Person::Get(order, "Owner") == owner) Must(order.Delete(changes));
   }
   Must(changes.Commit());
+  return numbers[0];
 }
 
 // The host makes it in all records. Those of others stay as they are.
@@ -195,10 +197,15 @@ UniversalPath MakePath(int port, int number, std::string const& name) {
 
 DBAuthenticationInfo const kAdmin(u"Admin", u"");
 
-// At the port that it was given; 0: another program has that.
+// At the port that it was given; 0: another program has that. There may be a second file.
 int Share(std::string const& file) {
   DBSession session;
-  std::shared_ptr<DBFileUser> shared;
+  std::shared_ptr<DBFileUser> shared, second;
+  if (std::string const path = std::filesystem::path(file).replace_filename("Second.jkd12").string();
+      std::filesystem::exists(path)) {
+    Must(session.OpenFileUser(second, UniversalPath(U(path)), nullptr, kAdmin));
+    Must(second->SetShareable(true));
+  }
   Must(session.OpenFileUser(shared, UniversalPath(U(file)), nullptr, kAdmin));
   DBError const error = shared->SetShareable(true);
   if (error != kErrorPortInUse) Must(error);
@@ -248,37 +255,47 @@ void KillGuest(Person& me, Draw& draw) {
   TakeAway(*me.file, owner, answered);
 }
 
-// Of a copy of the file, while somebody here works in it as a guest.
+// Of two copies of the file, while somebody here changes both at once as a guest.
 void KillHost(Person& me, Draw& draw) {
   if (!me.life.HasGuests()) return;
   std::string const folder = me.life.folder + ".host" + me.own, file = folder + "/Other.jkd12", owner = "100";
   std::filesystem::remove_all(folder);
   std::filesystem::create_directories(folder + "/Other.jkd12.log");
-  Must(me.file->Copy(UniversalPath(U(file))));
+  for (std::string const& path : {file, folder + "/Second.jkd12"})
+    Must(me.file->Copy(UniversalPath(U(path))));
   int answered = 0;
   for (bool const isFirst : {true, false}) {
     Process host({"host", file, "0"});
     int const port = AwaitPort(host);
     DBSession session;
-    std::shared_ptr<DBFileUser> hosted;
+    std::shared_ptr<DBFileUser> hosted, second;
     Must(session.OpenFileUser(hosted, MakePath(port, me.number, "Other"), nullptr, kAdmin));
+    Must(session.OpenFileUser(second, MakePath(port, me.number, "Second"), nullptr, kAdmin));
     if (isFirst) {
-      Orders orders(*hosted, owner);
-      Must(orders.Commit(++answered));
+      Orders orders(*hosted, owner), others(*second, owner);
+      auto const commit = [&](int number) {
+        DBTransaction changes;
+        DBError error = orders.Enter(changes, number);
+        if (error == 0) error = others.Enter(changes, number);
+        return error == 0 ? changes.Commit() : error;
+      };
+      Must(commit(++answered));
       auto const life = static_cast<useconds_t>(draw.Below(100000));
       std::jthread const killer([&] {
         ::usleep(life);
         host.Kill();
       });
       DBError error;
-      while ((error = orders.Commit(answered + 1)) == 0) ++answered;
+      while ((error = commit(answered + 1)) == 0) ++answered;
       Must(error == kErrorHostLost, "a commit at a host that was killed answers ", error.GetCode());
       DBRecordCursor order(*hosted, GetOrders(*hosted));
       DBTransaction changes;
       Must(order.Create(changes) == kErrorHostLost, "a host that was killed still gives out records");
     } else {
-      TakeAway(*hosted, owner, answered);
+      std::string const is = TakeAway(*hosted, owner, answered), other = TakeAway(*second, owner, answered);
+      Must(is == other, "of two files of a host that was killed, one has commit ", is, ", and one ", other);
     }
+    static_cast<void>(session.CloseFileUser(second));
     static_cast<void>(session.CloseFileUser(hosted));
   }
   std::filesystem::remove_all(folder);
