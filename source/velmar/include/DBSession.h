@@ -172,9 +172,10 @@ public:
   // for another attempt or DeleteHibernationState; 20402: somebody else saves, or restores that. What a disk answers that doesn't take the
   // last commits: they go with the process, while all that was entered is saved.
   virtual DBError SaveForHibernation();
-  // 1: cancelled; 10: a file was replaced; 13: the session has one open; 212: another account; 20402: somebody else restores them; 20409:
-  // they can't be read now; 20414: the keychain has no key for what was saved of an encrypted file. Then none is opened, and it can be tried
-  // again. What its file users answer and 805, when a part of what was saved is damaged, close none.
+  // 1: cancelled; 10: a file was replaced; 13: the session has one open; 212: another account; 809, 852: the disk, or a folder for pictures,
+  // takes nothing now; 20402: somebody else restores them; 20409: they can't be read now; 20414: the keychain has no key for what was saved
+  // of an encrypted file. Then none is opened, and it can be tried again. What its file users answer and 805, when a part of what was saved
+  // is damaged, close none.
   virtual DBError RestoreFromHibernation();
   // For what a file user restores: it finds no room now, and could never go on without what that keeps from it. Then the restoring ends
   // with this error, and can be tried again. False when none is under way.
