@@ -315,7 +315,7 @@ TEST(HBLogFileTest, EndsWithTheChangesOfItsPages) {
     if (start != 0) {
       EXPECT_EQ(log.GetStartMSN(), start);
     }
-    std::uint64_t newest = 0;
+    std::uint64_t newest = start;  // all may have gone to the disk before the second one began
     while (std::unique_ptr<HBLogRecord> const record = log.GetNextLogRecord()) {
       if (record->GetType() == HBLogRecord::kPageImage) newest = std::max(newest, record->GetLSN());
       if (record->GetType() == HBLogRecord::kNewEOF) {

@@ -348,7 +348,13 @@ TEST_F(DBFileCopyTest, NoCopyIsMadeWithinAnother) {
   } timer;
   timer.copy = [&] { return second->Copy(engine.GetPath("Inner.jkd12")); };
   Thread::CurrentThread()->SetTaskHandler(&timer);
-  EXPECT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  // Where all is on the disk already a copy of a small file asks nobody.
+  for (int i = 0; i < 100 && timer.answers.empty(); ++i) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    EXPECT_TRUE(order.Create(transaction) == 0 && transaction.Commit() == 0);
+    EXPECT_EQ(file->Copy(engine.GetPath("Copy" + std::to_string(i) + ".jkd12")), 0);
+  }
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(timer.answers, std::set<int>{kErrorInUse});
   EXPECT_EQ(timer.copy(), 0);
