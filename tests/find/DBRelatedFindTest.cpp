@@ -106,6 +106,31 @@ protected:
     }
   }
 
+  // The same for two tables that are related in several ways, from both sides, by two users. `number` is such a field of the first; the
+  // second one has it as Id.
+  void ExpectToFindWhatLeads(Table const& from, Table const& to, unistring const& number,
+                             std::vector<std::vector<Match>> const& relationships) {
+    std::vector<std::pair<unistring, Table>> occurrences;
+    {
+      DBSchema schema(*file);
+      ASSERT_EQ(schema.Open(), 0);
+      for (auto const& matches : relationships) {
+        unistring const name = u"Others" + unistring::FromASCII(std::to_string(occurrences.size()));
+        occurrences.emplace_back(name, AddOccurrence(schema, to, name.c_str()));
+        Relate(schema, from, occurrences.back().second, matches);
+      }
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    DBSession other;
+    std::shared_ptr<DBFileUser> second = OpenSecond(other);
+    for (int i = 0; i < 2; ++i, file.swap(second)) {
+      for (auto const& [name, others] : occurrences) {
+        ExpectToFindWhatLeads(from, others, name + u"::Id");
+        ExpectToFindWhatLeads(others, from, number);
+      }
+    }
+  }
+
   // What each customer has bought, made when it is asked for.
   void AddTotals() {
     DBSchema schema(*file);
@@ -385,29 +410,11 @@ TEST_F(DBRelatedFindTest, FindsThoseToWhichADifferentRecordIsRelated) {
   AddRecords(customers, {u"Name", u"City", u"Limit"}, people);
   AddRecords(sales, {u"Who", u"Id", u"Sum"}, sold);
   constexpr DBJoinPred::Type kDiffer = DBJoinPred::kJoinNotEqual;
-  std::vector<Match> const relationships[] = {{{u"Name", u"Who", kDiffer}},
-                                              {{u"Limit", u"Sum", kDiffer}},
-                                              {{u"Limit", u"Sum"}, {u"Name", u"Who", kDiffer}},
-                                              {{u"Name", u"Who", kDiffer}, {u"Limit", u"Sum", kDiffer}}};
-  std::vector<std::pair<unistring, Table>> occurrences;
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    for (auto const& matches : relationships) {
-      unistring const name = u"Others" + unistring::FromASCII(std::to_string(occurrences.size()));
-      occurrences.emplace_back(name, AddOccurrence(schema, sales, name.c_str()));
-      Relate(schema, customers, occurrences.back().second, matches);
-    }
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  DBSession other;
-  std::shared_ptr<DBFileUser> second = OpenSecond(other);
-  for (int i = 0; i < 2; ++i, file.swap(second)) {
-    for (auto const& [name, others] : occurrences) {
-      ExpectToFindWhatLeads(customers, others, name + u"::Id");
-      ExpectToFindWhatLeads(others, customers, u"Customers::City");
-    }
-  }
+  ExpectToFindWhatLeads(customers, sales, u"Customers::City",
+                        {{{u"Name", u"Who", kDiffer}},
+                         {{u"Limit", u"Sum", kDiffer}},
+                         {{u"Limit", u"Sum"}, {u"Name", u"Who", kDiffer}},
+                         {{u"Name", u"Who", kDiffer}, {u"Limit", u"Sum", kDiffer}}});
 }
 
 // As a number 1 is the same as "1 pcs", and as a text it isn't.
@@ -435,16 +442,7 @@ TEST_F(DBRelatedFindTest, FindsByFieldsOfOtherTypesWhatTheyLeadTo) {
   constexpr DBJoinPred::Type kLess = DBJoinPred::kJoinLessThan;
   constexpr DBJoinPred::Type kFrom = DBJoinPred::kJoinGreaterOrEqual;
   constexpr DBJoinPred::Type kDiffer = DBJoinPred::kJoinNotEqual;
-  std::vector<Match> const relationships[] = {{{u"Text", u"Number"}},
-                                              {{u"Text", u"Day"}},
-                                              {{u"Day", u"Moment"}},
-                                              {{u"Text", u"Number", kLess}},
-                                              {{u"Text", u"Number", kDiffer}},
-                                              {{u"Day", u"Moment", kFrom}},
-                                              {{u"Text", u"Number"}, {u"Day", u"Moment", kLess}},
-                                              {{u"Day", u"Moment", kFrom}, {u"Day", u"Moment", kDiffer}}};
   Table entries;
-  std::vector<std::pair<unistring, Table>> occurrences;
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
@@ -454,11 +452,6 @@ TEST_F(DBRelatedFindTest, FindsByFieldsOfOtherTypesWhatTheyLeadTo) {
                         {u"Number", kDataNumber},
                         {u"Day", kDataDate},
                         {u"Moment", kDataTimeStamp}});
-    for (auto const& matches : relationships) {
-      unistring const name = u"Others" + unistring::FromASCII(std::to_string(occurrences.size()));
-      occurrences.emplace_back(name, AddOccurrence(schema, entries, name.c_str()));
-      Relate(schema, entries, occurrences.back().second, matches);
-    }
     ASSERT_EQ(schema.Commit(), 0);
   }
   AddRecords(entries, {u"Id", u"Text", u"Number", u"Day", u"Moment"},
@@ -467,14 +460,15 @@ TEST_F(DBRelatedFindTest, FindsByFieldsOfOtherTypesWhatTheyLeadTo) {
               {{u"3", u"2\r17.0", u"", u"5/7/2026", u"5/8/2026 0:00"}},
               {{u"4", u"05/07/2026", u"17", u"", u"5/9/2026 0:00"}},
               {{u"5", u"", u"5", u"5/9/2026", u""}}});
-  DBSession other;
-  std::shared_ptr<DBFileUser> second = OpenSecond(other);
-  for (int i = 0; i < 2; ++i, file.swap(second)) {
-    for (auto const& [name, others] : occurrences) {
-      ExpectToFindWhatLeads(entries, others, name + u"::Id");
-      ExpectToFindWhatLeads(others, entries, u"Entries::Id");
-    }
-  }
+  ExpectToFindWhatLeads(entries, entries, u"Entries::Id",
+                        {{{u"Text", u"Number"}},
+                         {{u"Text", u"Day"}},
+                         {{u"Day", u"Moment"}},
+                         {{u"Text", u"Number", kLess}},
+                         {{u"Text", u"Number", kDiffer}},
+                         {{u"Day", u"Moment", kFrom}},
+                         {{u"Text", u"Number"}, {u"Day", u"Moment", kLess}},
+                         {{u"Day", u"Moment", kFrom}, {u"Day", u"Moment", kDiffer}}});
 }
 
 // Their keys are cut in an index, and the texts themselves compared.
