@@ -420,6 +420,7 @@ TEST_F(DBTransactionFaultsTest, AnEditNeedsNoRoomToDropAnIndex) {
   ASSERT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Customer").BuildIndexIfMissing(DBField::kIndexed), 0);
   Reopen();
   AddOrder(u"Ada", u"1", u"1");
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
   {
     FullDisks const disks;
     ChangeField(u"Customer", [](DBField& field) { field.SetIndexLanguage(Locale::kSwedish); });
