@@ -27,6 +27,8 @@ public:
   enum Selector : std::uint8_t { kCreate = 0, kView = 1, kEdit = 2, kDelete = 3 };
   // Limited rows are those for which a formula is true. One that compares people says
   // Exact ( Lower ( Owner ) ; Lower ( Get ( AccountName ) ) ), since = takes Hùng for Hung, and the name has the letter case of the login.
+  // kCreate has no limited rows: with kLimitedRows nobody creates any. Who may create records sees and changes his own whatever formulas
+  // say, as long as his login lasts: a report that he has made, also when somebody has signed it meanwhile.
   enum RowLevel : std::uint8_t { kNoRows = 0, kAllRows = 1, kLimitedRows = 2 };
 
   DBAccess() = default;                                               // nothing is allowed
