@@ -21,7 +21,9 @@ class M_DBNameList;
 // catalogs and are put in place together by its Commit, or not at all. A catalog that is committed by itself is in place at once, without
 // the others, and stays so when the rest is given up. Only one edit of a file is open at a time: a second
 // one gets 303, and a catalog of it answers 8003 while somebody uses what it has. Both pass: try again after a moment.
-// Each catalog is opened before its members can be made, changed or deleted (8000); a new table opens that of the occurrences.
+// Each catalog is opened before its members can be made, changed or deleted (8000); a new table opens that of the occurrences. As long as
+// somebody has the fields of a table open, none of its serial numbers are given out, and new records answer 303: an application that lets
+// people think about fields opens them when they are done.
 class VELMAR_EXPORT DBSchema {
 public:
   explicit DBSchema(DBFileUser& fileUser);
@@ -38,6 +40,7 @@ public:
   // After an error the edit stays open; when it doesn't, it is in place, and records that couldn't follow it (809: the disk is full) do so
   // with the next edit of their table, or opening of the file. 13: a table or a field that was created is not committed yet, or a
   // relationship that has got other tables.
+  // 303: somebody holds records of a table whose stored values follow the edit, and he may do that for long.
   // `store` puts other things in place that the records follow, too. What it answers is the result.
   // Whoever is asked meanwhile, such as a task handler, can't commit the same edit (13). When he aborts it, that comes with the end: 1, or
   // nothing when it was in place already.
