@@ -56,6 +56,8 @@ public:
     kIndexed = 0x80000000,
     kIndexMask = 0xB8000000,
   };
+  // Of what is entered: calculations are not checked. A pair of fields is unique by a third one that kEnterCalculation and
+  // kReplaceExisting make of both.
   enum ValidationOptions : std::uint32_t {
     kValidCalculation = 0x01,  // the formula must be true: "not IsEmpty ( Books::Number )"
     kNotEmpty = 0x08,
@@ -97,11 +99,12 @@ public:
     bool Read(HBPosition& position);  // false, and what was there, for a short record
     void Write(HBPosition& position) const;
   };
+  // What a field with kLookup copies when a match field is entered. Where no record is related it keeps its former value.
   struct LookupDef {
-    std::uint8_t type = 0;
-    std::uint8_t flags = 0;
-    DBFieldSpec source;
-    HBSerialKey<5> context = KUnknown;
+    std::uint8_t type = 0;   // DBCursor::LookupType, or 3: without a related record the lookup constant
+    std::uint8_t flags = 0;  // 1: empty values, too
+    DBFieldSpec source;      // of the occurrence whose first related record has the value
+    HBSerialKey<5> context = KUnknown;  // the occurrence of the field's own table, where the way begins
   };
   struct VELMAR_EXPORT SummaryDef {
     enum Type : std::uint8_t {
