@@ -89,6 +89,7 @@ public:
   // Notes a change that DBFileUser::OnDataChange has told of: one row or several, or all when there are neither.
   // Whether the order no longer follows the records; UpdateOrder then puts in place what is out of it, unless
   // the order is one that its user wants to keep (flag 1 of the sort specification), which is partly sorted now.
+  // It doesn't see that a calculation by which they are sorted follows records of other tables, as a bill's total does: Resort does.
   bool AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HBSerialKey<9> const* row,
                    DBAbstractRidList* rows, DBFieldSpec const* field);
   bool UpdateOrder();  // whether there was anything to do
