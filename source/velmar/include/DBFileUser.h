@@ -306,7 +306,8 @@ public:
 
   // Copies for which the user needs the right to copy (9), of a file on this machine (819). See DBFile. Pictures that fields keep outside
   // of the file are not in a copy, which reads those of the original until they are deleted there: a backup takes along their folder, too
-  // (DBBaseDirectoryCatalog). Whoever is shown how far one is can't begin another one with Copy there (13).
+  // (DBBaseDirectoryCatalog). A copy never deletes them, also where it has taken the place of the original: DBContainerTransfer gives it
+  // files of its own. Whoever is shown how far one is can't begin another one with Copy there (13).
   DBError Copy(UniversalPath const& destination);
   DBError CopyCompressed(UniversalPath const& destination, bool clone);
   // Give back the room of what was deleted, and put the pages in order. Others wait meanwhile, if they change anything: this
