@@ -157,9 +157,10 @@ enum ErrorCode : int {
   kErrorListRefersToItself = 8205,
   kErrorNeedsIndex = 8207,  // unique and existing values do, and the field can have none
   kErrorTypeIsSummarized = 8208,
-  kErrorColumnNameInUse = 8212,  // by a field that shows no column
-  kErrorTemporaryTable = 8300,   // can't do this
-  kErrorManyRows = 8303,         // in a subquery for one value
+  kErrorUsedByPrivileges = 8210,  // a field or a table, in the formula of a set
+  kErrorColumnNameInUse = 8212,   // by a field that shows no column
+  kErrorTemporaryTable = 8300,    // can't do this
+  kErrorManyRows = 8303,          // in a subquery for one value
   kErrorHasIndex = 8305,
   kErrorExternalTable = 8306,    // can't be changed here
   kErrorNoRecordsBehind = 8307,  // a query that is to be locked for update

@@ -332,7 +332,7 @@ DBError DBField::DoDeleteProcessing(InteractiveErrorHandler*) {
   DBFieldCatalog& catalog = GetFieldCatalog();
   DBFileUser& fileUser = GetFileUser();
   if (unistring set; fileUser.FindPrivilegesWithField(GetTableAliasList(), GetKey(), set))
-    return ErrorString(8210, set);
+    return ErrorString(kErrorUsedByPrivileges, set);
   if (DBFieldSpec dependent; DBDepend::HasDependency(*this, dependent))
     return DBFieldError(kErrorInUse, fileUser, dependent);
   if (DBError const error = ForgetTriggers(*this); error != 0) return error;

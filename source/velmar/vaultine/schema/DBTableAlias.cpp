@@ -441,7 +441,8 @@ DBError DBTableAliasCatalog::DoCommitProcessing(InteractiveErrorHandler*) {
     if (!schema->GetTableCatalog().MemberExists(table)) continue;
     // Rules are changed with their privilege set alone, and value lists by themselves.
     if (unistring name; !GetAllLocalTableAliases(table).empty()) {
-      if (fileUser.FindPrivilegesWithField({key}, KNull, name)) return ErrorString(8210, name);
+      if (fileUser.FindPrivilegesWithField({key}, KNull, name))
+        return ErrorString(kErrorUsedByPrivileges, name);
       if (DBRecordContext::Get().FindValueList(fileUser, key, name)) return ErrorString(kErrorInUse, name);
     }
     deleted.insert(key);
