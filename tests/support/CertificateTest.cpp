@@ -82,6 +82,17 @@ TEST_F(CertificateTest, EachInstallationMakesItsOwn) {
   EXPECT_EQ(Count(Content(QNCertificateStore::GetDefaultRootPemFile())), 1);
 }
 
+// Else a program that hangs amid its turn would keep all others of its user from the network.
+TEST_F(CertificateTest, WhoFindsAllTakesNoTurn) {
+  ASSERT_TRUE(store.AppendWithMachineRootCA(store.GetRootCAFilePath()));
+  UniversalPath const turn = folder.Get("store/new.lock");
+  ASSERT_EQ(turn.Delete(), 0);
+  EXPECT_TRUE(store.ReplaceLockedKey());
+  EXPECT_TRUE(store.RegenerateDefaultPEMFiles());
+  EXPECT_TRUE(store.AppendWithMachineRootCA(store.GetRootCAFilePath()));
+  EXPECT_FALSE(turn.Exists());
+}
+
 // Its host was started for the first time when his clock had lost its battery, and would turn away everybody for good.
 TEST_F(CertificateTest, AnExpiredOneIsMadeAnew) {
   UniversalPath const path = store.GetSecurityCertFilePath();

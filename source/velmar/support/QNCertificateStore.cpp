@@ -44,6 +44,16 @@ std::vector<Certificate> ReadCertificates(std::string const& pem) {
   return certificates;
 }
 
+bool HasCertificates(UniversalPath const& path, std::vector<Certificate> const& wanted) {
+  std::string pem;
+  if (ReadWholeFile(path, pem) != 0) return false;
+  std::vector<Certificate> const present = ReadCertificates(pem);
+  SecureClear(pem);
+  return std::all_of(wanted.begin(), wanted.end(), [&](Certificate const& certificate) {
+    return std::find(present.begin(), present.end(), certificate) != present.end();
+  });
+}
+
 // Appends those that the file does not have yet.
 bool AddCertificates(UniversalPath const& path, std::vector<Certificate> const& added) {
   std::string pem;
@@ -150,6 +160,19 @@ bool WasMadeLongAgo(UniversalPath const& server) {
          ASN1_TIME_cmp_time_t(X509_get0_notBefore(shown[0].GetX509()), kYear2020) < 0;
 }
 
+// Whether there is nothing to be made anew: it has a key that the passphrase opens, or comes from elsewhere, or can't be read.
+bool IsUsable(UniversalPath const& server, unistringSecure const& passphrase, Error& error) {
+  std::string pem, phrase = passphrase.Get().ToUTF8();
+  error = ReadWholeFile(server, pem);
+  std::vector<Certificate> const shown = ReadCertificates(pem);
+  Memory const memory(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
+  Key const key(PEM_read_bio_PrivateKey(memory.get(), nullptr, nullptr, phrase.data()));
+  ERR_clear_error();
+  SecureClear(pem);
+  SecureClear(phrase);
+  return error != 0 || key || !IsOurs(server, shown);
+}
+
 }  // namespace
 
 QNCertificateStore::QNCertificateStore(Directory const& folder, Directory const& installed,
@@ -168,7 +191,23 @@ UniversalPath QNCertificateStore::GetDefaultRootPemFile() {
   return sDefaultRootPemFile;
 }
 
+// Each program that uses the network asks for this, and for what follows. Who finds it done takes no turn: one that hangs amid its own would
+// keep all others waiting.
 bool QNCertificateStore::RegenerateDefaultPEMFiles() {
+  UniversalPath const server = GetSecurityCertFilePath();
+  UniversalPath const certified = mFolder.MakeUniversalPath(unistring(CertifiedRootName));
+  auto const readOwn = [&server] {
+    std::string pem;
+    std::vector<Certificate> own;
+    if (ReadWholeFile(server, pem) == 0) own = ReadCertificates(pem);
+    SecureClear(pem);
+    return own;
+  };
+  if (std::vector<Certificate> const own = readOwn(); !own.empty() && !WasMadeLongAgo(server) &&
+                                                      HasCertificates(GetRootCAFilePath(), own) &&
+                                                      certified.Exists()) {
+    return true;
+  }
   // Processes that start together in a new installation have one key.
   FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
   for (std::u16string_view const name : {RootCACertName, ServerCertName, CertifiedRootName}) {
@@ -182,7 +221,6 @@ bool QNCertificateStore::RegenerateDefaultPEMFiles() {
     SecureClear(pem);
     if (!written) return false;
   }
-  UniversalPath const server = GetSecurityCertFilePath();
   if (!server.Exists() || WasMadeLongAgo(server)) {
     std::string passphrase = mPassphrase.Get().ToUTF8();
     bool const made = MakeServerCertificate(server, passphrase);
@@ -190,36 +228,27 @@ bool QNCertificateStore::RegenerateDefaultPEMFiles() {
     if (!made) return false;
   }
   // What runs on this machine trusts its own server.
-  std::string pem;
-  if (ReadWholeFile(server, pem) != 0) return false;
-  std::vector<Certificate> const own = ReadCertificates(pem);
-  SecureClear(pem);
-  UniversalPath const certified = mFolder.MakeUniversalPath(unistring(CertifiedRootName));
+  std::vector<Certificate> const own = readOwn();
   return !own.empty() && AddCertificates(GetRootCAFilePath(), own) &&
          (certified.Exists() || AddCertificates(certified, ReadMachineRoots()));
 }
 
 bool QNCertificateStore::ReplaceLockedKey() {
-  FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
   UniversalPath const server = GetSecurityCertFilePath();
-  std::string pem, passphrase = mPassphrase.Get().ToUTF8();
-  Error const error = ReadWholeFile(server, pem);
-  if (error != 0) return error == kErrorDoesNotExist;
-  std::vector<Certificate> const shown = ReadCertificates(pem);
-  Memory const memory(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
-  Key const key(PEM_read_bio_PrivateKey(memory.get(), nullptr, nullptr, passphrase.data()));
-  ERR_clear_error();
-  SecureClear(pem);
-  SecureClear(passphrase);
-  if (key || !IsOurs(server, shown)) return true;
-  // Without a passphrase: whoever has the former one would lock it again, and lock out others in his turn.
-  return MakeServerCertificate(server, {});
+  Error error;
+  if (!IsUsable(server, mPassphrase, error)) {
+    FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
+    // Without a passphrase: whoever has the former one would lock it again, and lock out others in his turn.
+    if (!IsUsable(server, mPassphrase, error)) return MakeServerCertificate(server, {});
+  }
+  return error == 0 || error == kErrorDoesNotExist;
 }
 
 bool QNCertificateStore::AppendWithMachineRootCA(UniversalPath const& file) {
-  FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
   std::vector<Certificate> const roots = ReadMachineRoots();
-  return !roots.empty() && AddCertificates(file, roots);
+  if (roots.empty() || HasCertificates(file, roots)) return !roots.empty();
+  FileTurn const turn(mFolder.MakeUniversalPath(u"new.lock"));
+  return AddCertificates(file, roots);
 }
 
 }  // namespace Velmar
