@@ -41,6 +41,14 @@ protected:
     EXPECT_EQ(set.Commit(), 0);
     return set.GetKey();
   }
+  HBSerialKey<7> Refer(char16_t const* name) {
+    DBFileReference made(*file, KUnknown);
+    EXPECT_EQ(made.Create(), 0);
+    EXPECT_EQ(made.SetName(name), 0);
+    EXPECT_TRUE(made.Set({engine.GetPath(unistring(name).ToUTF8() + ".jkd12")}));
+    EXPECT_EQ(made.Commit(), 0);
+    return HBSerialKey<7>(made.GetKey());
+  }
   void LogIn(unistring const& name, HBSerialKey<7> const& privileges) {
     AddAccount(*file, name, u"x", privileges);
     ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {name, u"x"}), 0);
@@ -93,17 +101,13 @@ TEST_F(DBAccessTest, WhoOpensAFileAfterSomebodyElseIsHimselfInThoseToWhichItRefe
   AddAccount(*file, u"Ann", u"x", DBPrivileges::KFullAccess());
   AddAccount(*file, u"Ben", u"x", DBPrivileges::KDataEntry());
   ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
-  DBFileReference toStock(*file, KUnknown);
-  ASSERT_EQ(toStock.Create(), 0);
-  ASSERT_EQ(toStock.SetName(u"Stock"), 0);
-  ASSERT_TRUE(toStock.Set({engine.GetPath("Stock.jkd12")}));
-  ASSERT_EQ(toStock.Commit(), 0);
+  HBSerialKey<7> const toStock = Refer(u"Stock");
   session2.SetAutoOpenMode(DBSession::kAutoOpenLocal);
   for (bool const hasBoth : {false, true}) {
     SCOPED_TRACE(hasBoth);
     std::shared_ptr<DBFileUser> stock;
     ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
-    ASSERT_EQ(user->GetReferencedFileUser(toStock.GetKey(), stock), 0);
+    ASSERT_EQ(user->GetReferencedFileUser(toStock, stock), 0);
     DBData value;
     stock->GetGlobalVars().SetVariableValue(u"$$whose", value, true);
     DBRecordCursor const window(*stock, orders);
@@ -111,7 +115,7 @@ TEST_F(DBAccessTest, WhoOpensAFileAfterSomebodyElseIsHimselfInThoseToWhichItRefe
     ASSERT_EQ(session2.CloseFileUser(user), hasBoth ? 13 : 0);
     EXPECT_EQ(stock->GetUserNameW(), u"Ann");
     ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ben", u"x"}), 0);
-    ASSERT_EQ(user->GetReferencedFileUser(toStock.GetKey(), stock), 0);
+    ASSERT_EQ(user->GetReferencedFileUser(toStock, stock), 0);
     EXPECT_EQ(&window.GetRecordFileUser(), stock.get());
     EXPECT_EQ(stock->GetUserNameW(), u"Ben");
     EXPECT_FALSE(stock->HasGlobalAccess());
@@ -123,16 +127,8 @@ TEST_F(DBAccessTest, WhoOpensAFileAfterSomebodyElseIsHimselfInThoseToWhichItRefe
 
 // A script of that window opens the first file again, which asks the other one for something.
 TEST_F(DBAccessTest, WhoStillHasAFileStaysHimselfWhereOneThatHeOpensRefersToIt) {
-  auto const refer = [&](char16_t const* name, char const* place) {
-    DBFileReference made(*file, KUnknown);
-    EXPECT_EQ(made.Create(), 0);
-    EXPECT_EQ(made.SetName(name), 0);
-    EXPECT_TRUE(made.Set({engine.GetPath(place)}));
-    EXPECT_EQ(made.Commit(), 0);
-    return HBSerialKey<7>(made.GetKey());
-  };
-  HBSerialKey<7> const toShop = refer(u"Shop", "Shop.jkd12");
-  HBSerialKey<7> const toStock = refer(u"Stock", "Stock.jkd12");
+  HBSerialKey<7> const toShop = Refer(u"Shop");
+  HBSerialKey<7> const toStock = Refer(u"Stock");
   ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
   session2.SetAutoOpenMode(DBSession::kAutoOpenLocal);
   ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath()), 0);
@@ -147,6 +143,35 @@ TEST_F(DBAccessTest, WhoStillHasAFileStaysHimselfWhereOneThatHeOpensRefersToIt) 
   ASSERT_EQ(user->GetReferencedFileUser(toStock, again), 0);
   EXPECT_EQ(again, stock);
   EXPECT_EQ(stock->GetUserNameW(), u"Ann");
+}
+
+// A window of hers still has the one, and that one the other.
+TEST_F(DBAccessTest, WhoOpensWhatIsOnlyLeftOfSomebodyElseIsHimself) {
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KFullAccess());
+  AddAccount(*file, u"Ben", u"x", DBPrivileges::KDataEntry());
+  HBSerialKey<7> const toShop = Refer(u"Shop");
+  HBSerialKey<7> const toStock = Refer(u"Stock");
+  ASSERT_EQ(file->Copy(engine.GetPath("Stock.jkd12")), 0);
+  session2.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  // Who says nothing gets the login that the file keeps for everybody.
+  for (auto const& [name, who] :
+       {std::pair("Stock.jkd12", u"Ben"), {"Shop.jkd12", u"Ben"}, {"Stock.jkd12", u""}}) {
+    SCOPED_TRACE(name);
+    unistring const given(who);
+    ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(), nullptr, {u"Ann", u"x"}), 0);
+    std::shared_ptr<DBFileUser> stock;
+    ASSERT_EQ(user->GetReferencedFileUser(toStock, stock), 0);
+    ASSERT_EQ(session2.CloseFileUser(user), 0);
+    ASSERT_EQ(stock->GetReferencedFileUser(toShop, user), 0);
+    EXPECT_EQ(user->GetUserNameW(), u"Ann");
+    DBAuthenticationInfo const credentials =
+        given.empty() ? DBAuthenticationInfo() : DBAuthenticationInfo(given, u"x");
+    ASSERT_EQ(session2.OpenFileUser(user, engine.GetPath(name), nullptr, credentials), 0);
+    EXPECT_EQ(user->GetUserNameW(), given.empty() ? u"Admin" : given);
+    EXPECT_EQ(user->HasGlobalAccess(), given.empty());
+    stock.reset();
+    static_cast<void>(session2.CloseFileUser(user));
+  }
 }
 
 TEST_F(DBAccessTest, FormulasDecideAboutRecords) {

@@ -525,7 +525,7 @@ DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& fi
       return OpenFileUser(fileUser, path, parent, credentials, flags);
     }
     // Its session has closed it, or what referred to it, while somebody still had it. Whoever opens it now may be somebody else.
-    bool const isLeft = parent && mine->mOpeningFlags & ~parent->mOpeningFlags & kIsLeft;
+    bool const isLeft = mine->mOpeningFlags & kIsLeft && !(parent && parent->mOpeningFlags & kIsLeft);
     bool const isClosed = (!mine->IsValid() || isLeft) && mine->AuthStatus() == 0;
     if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
       UniversalPath const path = file.GetPath();
