@@ -389,6 +389,77 @@ TEST_F(DBHibernationTest, WhoLosesHerAccountInAnotherFileMeanwhileWakesUnlessShe
   }
 }
 
+// Somebody has moved it, or its disk is not there yet, and then comes.
+TEST_F(DBHibernationTest, WhoseOtherFileIsGoneMeanwhileWakesUnlessSheHasEnteredSomethingInIt) {
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  HBSerialKey<5> const reference = ReferToCopy();
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::string const place = engine.GetPath("Other.jkd12").StdioPath();
+  // Its transaction has records of any file, and is saved with one of them.
+  struct Application : DBSession {
+    ~Application() override { EndDeferredJobs(); }
+    struct User : DBFileUser {
+      using DBFileUser::DBFileUser;
+      void SaveForHibernation(SwapOStream& out) override {
+        DBFileUser::SaveForHibernation(out);
+        DBTransaction none;
+        DBTransaction* const changes = static_cast<Application&>(GetSession()).changes;
+        bool const isOther = GetUniversalPath().GetName() == u"Other.jkd12";
+        (changes && isOther ? *changes : none).SaveForHibernation(*this, out);
+      }
+    };
+    DBError CreateFileUserObject(DBFile* opened, std::unique_ptr<HBFile> tempFile,
+                                 std::shared_ptr<DBFileUser>& fileUser) override {
+      fileUser = DBFileUser::Initialize(std::make_unique<User>(*this, opened, std::move(tempFile)));
+      return 0;
+    }
+    DBTransaction* changes = nullptr;
+  };
+  enum What { kNothing, kRecord, kGlobalValue, kVariable, kTransaction };
+  for (What const what : {kNothing, kRecord, kGlobalValue, kVariable, kTransaction}) {
+    SCOPED_TRACE(what);
+    {
+      Application before;
+      before.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+      ASSERT_EQ(before.OpenFileUser(file, engine.GetPath(), nullptr, {u"Ann", u"rose"}), 0);
+      std::shared_ptr<DBFileUser> other;
+      ASSERT_EQ(file->GetReferencedFileUser(reference, other), 0);
+      DBData value;
+      ASSERT_EQ(value.SetAsText(u"hers", Locale()), 0);
+      file->GetGlobalVars().SetVariableValue(u"$$whose", value, true);
+      if (what == kVariable) other->GetGlobalVars().SetVariableValue(u"$$whose", value, true);
+      {
+        DBTransaction transaction;
+        DBRecordCursor order(*other, orders, HBSerialKey<9>(1));
+        static_cast<void>(Get(order, u"Rate"));  // so she has a copy of the global values
+        if (what == kRecord || what == kGlobalValue) {
+          ASSERT_EQ(Put(order, transaction, what == kRecord ? u"Quantity" : u"Rate", u"5"), 0);
+        }
+        DBRecordCursor own(*file, orders, HBSerialKey<9>(1));
+        if (what == kTransaction) {
+          ASSERT_EQ(Put(own, transaction, u"Quantity", u"5"), 0);
+          before.changes = &transaction;
+        }
+        ASSERT_EQ(before.SaveForHibernation(), 0);
+      }
+      other.reset();
+      file.reset();
+    }
+    std::filesystem::rename(place, place + ".aside");
+    DBSession after;
+    EXPECT_EQ(after.RestoreFromHibernation(), what == kNothing ? 0 : 802);
+    std::filesystem::rename(place + ".aside", place);
+    if (what != kNothing) {
+      EXPECT_EQ(after.RestoreFromHibernation(), 0);
+    }
+    DBData value;
+    ASSERT_TRUE(after.FindFileUser(file, {engine.GetPath()}, nullptr));
+    EXPECT_TRUE(file->GetGlobalVars().GetVariableValue(u"$$whose", value));
+    file.reset();
+  }
+}
+
 TEST_F(DBHibernationTest, NoGuestGoesOnForTheHost) {
   int const type = ApplicationInfo::GetApplicationType();
   ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);

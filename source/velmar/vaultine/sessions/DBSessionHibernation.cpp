@@ -52,6 +52,8 @@ constexpr std::uint32_t kIsScratch =
     0x80000000;  // among those that are saved: the file was to go when it is closed
 constexpr std::uint32_t kIsSpare =
     0x40000000;  // there too: it was open only since others refer to it, and nothing was entered in it
+constexpr std::uint32_t kIsUntouched =
+    0x20000000;  // such a one on this machine, where he has no values of his own either
 constexpr std::int64_t kSecondsAMinute = 60;
 constexpr std::int64_t kLongAway = 1 << 30;  // minutes: the clock has been set back
 
@@ -292,6 +294,20 @@ bool IsSpare(DBFileUser const& fileUser) {
   return fileUser.GetOpeningFlags() & kOpenForReference &&
          std::none_of(tables.begin(), tables.end(),
                       [](DBTableProxy* const table) { return table->HasHeldRows(); });
+}
+
+// Variables, and what an application has to keep of him: a transaction may be saved with any file, whatever records it has. Empty lists are
+// zeroes. Beside them lie the global values that he has entered.
+bool HasOwnValues(std::string const& kept, HBPosition const& saved) {
+  if (std::any_of(kept.begin(), kept.end(), [](char byte) { return byte != 0; })) return true;
+  HBPosition tables;
+  HBPosition values;
+  HBKey<255> key;
+  for (bool more = tables.GetAnchor(saved, PathOf(KModified));
+       more && tables.GetNext(key) != HBPosition::kNoNode;) {
+    if (values.GetAnchor(tables, key) && values.GetNext(key) != HBPosition::kNoNode) return true;
+  }
+  return false;
 }
 
 bool SaveSets(DBFileUser const& fileUser, std::vector<std::shared_ptr<DBFileUser>> const& open,
@@ -597,9 +613,11 @@ DBError DBSession::SaveFileUser(DBFileUser& fileUser, unistring& lines) {
   HBCharOStream(state, PathOf(KType)).PutBytes(own.GetBytes().data(), own.GetBytes().size());
   state.Put(PathOf(KAccess), fileUser.GetUserAccountKey());
   state.PutSwapped(PathOf(KIncarnationID), file.GetIncarnationID());
+  bool const isSpare = IsSpare(fileUser);
+  bool const isUntouched = isSpare && file.IsLocal() && !HasOwnValues(own.GetBytes(), state);
   state.PutSwapped(PathOf(KFlags), (fileUser.GetOpeningFlags() & kKeptFlags) |
-                                       (file.IsDeleteOnClose() ? kIsScratch : 0) |
-                                       (IsSpare(fileUser) ? kIsSpare : 0));
+                                       (file.IsDeleteOnClose() ? kIsScratch : 0) | (isSpare ? kIsSpare : 0) |
+                                       (isUntouched ? kIsUntouched : 0));
   if (!fileUser.HasFile() && !fileUser.IsRemote()) state.Put(PathOf(KEnd), nullptr, 0);
 
   // With it go values of the others: transactions and variables may have some of any file.
@@ -797,7 +815,8 @@ DBError DBSession::RestoreFileUser(std::vector<std::shared_ptr<DBFileUser>>& res
   if (!FindSavedPath(record.path, path, isDocument)) return kErrorFileClosed;
   std::uint32_t flags = 0;
   HBPosition(state.tempFile.get(), KNull).GetSwapped(PathOf(KFlags), flags);
-  if (flags & kIsScratch && !File(path).Exists()) return 0;  // as it should be
+  // As it should be, or its disk isn't there yet. What refers to it opens it when that is needed.
+  if (flags & (kIsScratch | kIsUntouched) && !File(path).Exists()) return 0;
   // Another one by now, or the same that was made anew to be smaller or encrypted.
   bool const isReplaced = isDocument && File(path).GetFileIdentifier() != record.identifier;
   std::vector<UniversalPath> paths{path};
