@@ -756,6 +756,31 @@ protected:
   std::shared_ptr<DBFileUser> theirs;
 };
 
+// Nobody has stored it by then, and he doesn't know of the edits.
+TEST_F(GlobalValuesOfTwoTest, WhatWentWithAnEditOfItsFieldTakesNothingElseAlong) {
+  for (char16_t const* const last : {u"", u"1"}) {
+    SCOPED_TRACE(unistring(last).ToUTF8());
+    Enter(*file, u"Rate", u"1");
+    Enter(*file, u"Rate", last);
+    for (std::uint32_t const options : {0u, +DBField::kGlobal})
+      Change(*theirs, u"Rate", [&](DBField& field) { field.SetOptions(options); });
+    Store(*theirs, u"Rate", u"2");
+    SetFormula(*file, u"Total", u"Quantity");
+    EXPECT_EQ(GetStored(), "2  20");
+    EXPECT_EQ(GetGlobals(*file), "2  20");
+  }
+}
+
+// No edit has deleted that.
+TEST_F(GlobalValuesOfTwoTest, WhatHeHasEmptiedStaysSoWhenItsFieldGetsAnotherType) {
+  Store(*file, u"Rate", u"3");
+  Enter(*file, u"Rate", u"");
+  Change(*theirs, u"Rate", [](DBField& field) { field.SetDataType(kDataText); });
+  EXPECT_EQ(GetGlobals(*file), "  ");
+  EXPECT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  EXPECT_EQ(GetStored(), "  ");
+}
+
 TEST_F(GlobalValuesOfTwoTest, WhoStoresHisLeavesThoseOfTheOther) {
   Store(*theirs, u"Rate", u"1");
   Store(*file, u"Wanted", u"2");

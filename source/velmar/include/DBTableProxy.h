@@ -99,6 +99,8 @@ public:
   // user has them while this is at work, and then his own again.
   DBError WithCommonGlobals(std::function<DBError()> const& work);
   bool IsEnteredGlobal(HBAbstractKey const& value) const;
+  std::set<HBKey<10>> GetEnteredGlobals() const;
+  void ForgetEnteredGlobal(HBAbstractKey const& value);   // which an edit has deleted, and not he
   bool IsStoredGlobal(HBAbstractKey const& value) const;  // an entered one, and an upload has stored it since
   void SetStoredGlobal(HBAbstractKey const& value);       // so when its user wakes
   // No record has what lies there, so the table keeps it until then.

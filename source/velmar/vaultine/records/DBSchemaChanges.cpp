@@ -260,28 +260,32 @@ private:
   void ChangeGlobals(Change&& change) const {
     HBKey<15> path;
     path.Concat(mTable, KGlobal);
-    auto const users = mFileUser.GetMainFile()->GetFileUsers();
-    std::vector<HBFile*> files{mFileUser.GetMainFile()};
-    for (auto const& user : users) files.push_back(user->GetTempFile());
-    for (HBFile* const file : files) {
-      if (HBPosition values; values.GetAnchor(file, path)) change(file, values);
-    }
+    auto const changeIn = [&](HBFile* file, DBFileUser const* owner) {
+      if (HBPosition values; values.GetAnchor(file, path)) change(owner, values);
+    };
+    changeIn(mFileUser.GetMainFile(), nullptr);
+    for (auto const& user : mFileUser.GetMainFile()->GetFileUsers())
+      changeIn(user->GetTempFile(), user.get());
   }
 
+  // Whoever had entered one has not emptied it: an upload would store that over what others have entered since.
   void DeleteGlobals(ListedField const& field) const {
     bool const areContainers = field.operations & DBFieldCatalog::kReleaseContainers;
-    ChangeGlobals([&](HBFile* file, HBPosition& values) {
+    ChangeGlobals([&](DBFileUser const* owner, HBPosition& values) {
       // After a kill in between it would count for less a second time.
-      HBWholeChange const change(file == mFileUser.GetMainFile() ? file : nullptr);
-      for (HBKey<10> const& value : FindDeleted(values, field, DBField::kGlobal)) {
+      HBWholeChange const change(owner ? nullptr : mFileUser.GetMainFile());
+      DBTableProxy* const table = owner ? owner->FindTableProxy(mTable) : nullptr;
+      std::set<HBKey<10>> const entered = table ? table->GetEnteredGlobals() : std::set<HBKey<10>>();
+      for (HBKey<10> const& value : FindDeleted(values, field, DBField::kGlobal, entered)) {
         DBTempDataPtr text;
         HBSerialKey<5> entry;
         // Only what the database has counts.
-        if (areContainers && file == mFileUser.GetMainFile() &&
+        if (areContainers && !owner &&
             text->Load(mFileUser, values, value, kDataText, DBData::kAllParts, mTable) == 0 &&
             DBData::ReadContainerKey(text->GetAsText(), entry))
           static_cast<void>(DBBinaryData::AdjustReferenceCount(mFileUser, mTable, entry, -1));
         values.Delete(value);
+        if (table) table->ForgetEnteredGlobal(value);
       }
     });
   }
@@ -296,7 +300,7 @@ private:
   }
 
   void TakeMarksOffGlobals(HBSerialKey<5> const& field) const {
-    ChangeGlobals([&](HBFile*, HBPosition& values) {
+    ChangeGlobals([&](DBFileUser const*, HBPosition& values) {
       for (HBKey<10> const& key : FindValues(values, field, 1)) {
         DBTempDataPtr value;
         if (value->Load(mFileUser, values, key, kDataText, DBData::kAllParts, mTable) == 0 &&
@@ -317,7 +321,7 @@ private:
   }
 
   void ConvertGlobals(ListedField const& field) const {
-    ChangeGlobals([&](HBFile*, HBPosition& values) {
+    ChangeGlobals([&](DBFileUser const*, HBPosition& values) {
       for (HBKey<10> const& key : FindValues(values, field.key, 1)) {
         DBTempDataPtr value;
         if (LoadConverted(*value, values, key, field))
@@ -326,11 +330,17 @@ private:
     });
   }
 
-  // Of what a record has, or of the global values.
-  std::vector<HBKey<10>> FindDeleted(HBPosition const& values, ListedField const& field,
-                                     std::uint32_t place) const {
+  // Of what a record has, or of the global values, some of which their user may have emptied.
+  std::vector<HBKey<10>> FindDeleted(HBPosition const& values, ListedField const& field, std::uint32_t place,
+                                     std::set<HBKey<10>> const& entered = {}) const {
     std::int16_t const first = GetFirstDeleted(field);
     std::vector<HBKey<10>> found = FindValues(values, field.key, first);
+    for (HBKey<10> const& value : entered) {
+      DBFieldSpec const spec{HBKey<15>(value)};
+      if (spec.GetFieldKey() == field.key && spec.GetRepetition() >= first &&
+          !HBPosition(values).NodeExists(value))
+        found.push_back(value);
+    }
     if (first == 1 && !LosesAll(field))
       std::erase_if(found, [&](auto const& value) { return !IsLeftOver(values, field.key, value, place); });
     return found;

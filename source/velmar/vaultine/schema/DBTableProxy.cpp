@@ -561,6 +561,17 @@ bool DBTableProxy::IsEnteredGlobal(HBAbstractKey const& value) const {
   return mEnteredGlobals.contains(KNull) || mEnteredGlobals.contains(HBKey<10>(value));
 }
 
+std::set<HBKey<10>> DBTableProxy::GetEnteredGlobals() const {
+  std::lock_guard const lock(mLoadMutex);
+  return mEnteredGlobals;
+}
+
+void DBTableProxy::ForgetEnteredGlobal(HBAbstractKey const& value) {
+  std::lock_guard const lock(mLoadMutex);
+  mEnteredGlobals.erase(HBKey<10>(value));
+  mUnstoredGlobals.erase(HBKey<10>(value));
+}
+
 bool DBTableProxy::IsStoredGlobal(HBAbstractKey const& value) const {
   std::lock_guard const lock(mLoadMutex);
   return !mUnstoredGlobals.contains(KNull) && !mUnstoredGlobals.contains(HBKey<10>(value));
