@@ -470,53 +470,101 @@ TEST_F(CommitOfManyPlacesTest, AHostStoresAllOfItsFilesOrNone) {
   for (auto& host : hosts) host->before = [] {};
 }
 
-// A rule of one asks for what the other one gets with the same commit, which the host doesn't see before it has stored it. So they get their
-// parts one after the other, but not when he refuses for another reason.
+// A rule of one asks for what the other one gets with the same commit. Whichever comes first, the host has both for it, and stores none when
+// that is refused nevertheless.
 TEST_F(CommitOfManyPlacesTest, FilesOfAHostMayNeedEachOther) {
   for (auto& host : hosts) host->isFormer = false;
-  // They get their parts in this order, when it is one after the other.
-  std::size_t const later = std::less<>()(users[0]->GetMainFile(), users[1]->GetMainFile()) ? 1 : 0;
-  std::size_t const first = 1 - later;
-  HBSerialKey<5> const there = AddOrders(*shared[first], tables[first], *shared[later]);
-  Relate(*shared[later], tables[later], u"n", there, u"n");
-  DBPrivileges set(*shared[later], KUnknown);
-  LimitRecords(set, HBSerialKey<5>(shared[later]->GetTableProxy(tables[later]).GetTableKey()),
-               {DBAccess::kView, DBAccess::kCreate}, DBAccess::kEdit, u"not IsEmpty ( There::n )");
-  ASSERT_EQ(set.Commit(), 0);
-  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
-  std::array<std::shared_ptr<DBFileUser>, 2> files;
-  for (std::size_t const i : {0, 1}) {
-    AddAccount(*shared[i], u"Ann", u"rose", i == later ? set.GetKey() : DBPrivileges::KDataEntry());
-    LetGuestsIn(*shared[i]);
-    ASSERT_EQ(hers.OpenFileUser(files[i], users[i]->GetUniversalPath()), 0);
-  }
-  for (bool const keepsLocks : {true, false}) {
-    SCOPED_TRACE(keepsLocks);
-    DBTransaction changes;
-    DBRecordCursor made(*shared[later], tables[later]);
-    ASSERT_EQ(made.Create(changes), 0);
-    ASSERT_EQ(Put(changes, made, u"n", keepsLocks ? u"7" : u"8"), 0);
-    ASSERT_EQ(changes.Commit(), 0);
-    Counts expected = Count();
-    hosts[later]->TakeNews();
-    DBRecordCursor limited(*files[later], tables[later], made.GetRowKey());
-    DBRecordCursor needed(*files[first], tables[first]);
-    EXPECT_EQ(Put(changes, limited, u"n", u"9"), 200);
-    ASSERT_EQ(needed.Create(changes), 0);
-    ASSERT_EQ(Put(changes, needed, u"n", keepsLocks ? u"7" : u"8"), 0);
-    ASSERT_EQ(Put(changes, limited, u"n", u"9"), 0);
-    if (!keepsLocks) {
-      for (auto const& guest :
-           DBSession::GetNetHostSession(false)->GetIndex().GetGuests(shared[later]->GetSerialNumber())) {
-        NetGuestId const& id = guest->GetId();
-        DBLockMgr::Get().LocalKillAllLocks({id.session, 0, id.connection, true}, id.file, true);
-      }
+  enum What { kIsNew, kIsGone, kHasNoLocks };
+  for (std::size_t const limiting : {0, 1}) {
+    std::size_t const needed = 1 - limiting;
+    char16_t const* const name = limiting == 0 ? u"Ann" : u"Eve";
+    HBSerialKey<5> const there = AddOrders(*shared[needed], tables[needed], *shared[limiting]);
+    Relate(*shared[limiting], tables[limiting], u"n", there, u"n");
+    DBPrivileges set(*shared[limiting], KUnknown);
+    LimitRecords(set, HBSerialKey<5>(shared[limiting]->GetTableProxy(tables[limiting]).GetTableKey()),
+                 {DBAccess::kView, DBAccess::kCreate}, DBAccess::kEdit, u"not IsEmpty ( There::n )");
+    ASSERT_EQ(set.Commit(), 0);
+    DBSession hers(DBAuthenticationInfo(name, u"rose"));
+    std::array<std::shared_ptr<DBFileUser>, 2> files;
+    for (std::size_t const i : {0, 1}) {
+      AddAccount(*shared[i], name, u"rose", i == limiting ? set.GetKey() : DBPrivileges::KDataEntry());
+      LetGuestsIn(*shared[i]);
+      ASSERT_EQ(hers.OpenFileUser(files[i], users[i]->GetUniversalPath()), 0);
     }
-    EXPECT_EQ(changes.Commit(), keepsLocks ? 0 : 302);
-    EXPECT_EQ(changes.GetRowCount(), keepsLocks ? 0 : 2);
-    expected[first] += keepsLocks;
+    for (What const what : {kIsNew, kIsGone, kHasNoLocks}) {
+      SCOPED_TRACE(testing::Message() << limiting << " " << what);
+      std::string const number = std::to_string(10 + 10 * limiting + what);
+      unistring const text = unistring::FromASCII(number);
+      DBTransaction changes;
+      std::vector<DBRecordCursor> made;
+      for (std::size_t const i : {limiting, needed}) {
+        if (i == needed && what != kIsGone) continue;
+        ASSERT_EQ(made.emplace_back(*shared[i], tables[i]).Create(changes), 0);
+        ASSERT_EQ(Put(changes, made.back(), u"n", text.c_str()), 0);
+      }
+      ASSERT_EQ(changes.Commit(), 0);
+      for (auto& host : hosts) host->TakeNews();
+      DBRecordCursor limited(*files[limiting], tables[limiting], made[0].GetRowKey());
+      DBRecordCursor other(*files[needed], tables[needed]);
+      if (what != kIsGone) {
+        EXPECT_EQ(Put(changes, limited, u"n", u"9"), 200);
+      }
+      ASSERT_EQ(other.Create(changes), 0);
+      ASSERT_EQ(Put(changes, other, u"n", what == kIsGone ? u"1" : text.c_str()), 0);
+      ASSERT_EQ(Put(changes, limited, u"n", u"9"), 0);
+      if (what == kIsGone) {
+        DBTransaction his;
+        ASSERT_EQ(made[1].Delete(his), 0);
+        ASSERT_EQ(his.Commit(), 0);
+      }
+      if (what == kHasNoLocks) {
+        for (auto const& guest :
+             DBSession::GetNetHostSession(false)->GetIndex().GetGuests(shared[limiting]->GetSerialNumber())) {
+          NetGuestId const& id = guest->GetId();
+          DBLockMgr::Get().LocalKillAllLocks({id.session, 0, id.connection, true}, id.file, true);
+        }
+      }
+      Counts expected = Count();
+      bool const isStored = what == kIsNew;
+      EXPECT_EQ(changes.Commit(), isStored ? 0 : what == kIsGone ? 200 : 302);
+      EXPECT_EQ(changes.GetRowCount(), isStored ? 0 : 2);
+      expected[needed] += isStored;
+      EXPECT_EQ(Count(), expected);
+      EXPECT_EQ(Get(made[0], u"n"), isStored ? "9" : number);
+    }
+  }
+}
+
+// So may a check of what is entered, which the host makes once he has taken all.
+TEST_F(CommitOfManyPlacesTest, ChecksOfAFileFindWhatAnotherOneGets) {
+  for (auto& host : hosts) host->isFormer = false;
+  for (std::size_t const checked : {0, 1}) {
+    SCOPED_TRACE(checked);
+    std::size_t const needed = 1 - checked;
+    char16_t const* const name = checked == 0 ? u"Ann" : u"Eve";
+    static_cast<void>(AddOrders(*shared[needed], tables[needed], *shared[checked]));
+    SetUpField(*shared[checked], tables[checked], [](DBField& field) {
+      field.SetValidationOptions(DBField::kValidCalculation);
+      Text const known(
+          unistring(u"not IsEmpty ( ExecuteSQL ( \"SELECT n FROM There WHERE n = ?\" ; \"\" ; \"\" ; n ) )"));
+      ASSERT_EQ(field.SetCalculation(DBField::kValidationFormula, KUnknown, known), 0);
+    });
+    DBSession hers(DBAuthenticationInfo(name, u"rose"));
+    DBTransaction changes;
+    std::array<std::shared_ptr<DBFileUser>, 2> files;
+    for (std::size_t const i : {needed, checked}) {
+      AddAccount(*shared[i], name, u"rose", DBPrivileges::KDataEntry());
+      LetGuestsIn(*shared[i]);
+      ASSERT_EQ(hers.OpenFileUser(files[i], users[i]->GetUniversalPath()), 0);
+      DBRecordCursor thing(*files[i], tables[i]);
+      ASSERT_EQ(thing.Create(changes), 0);
+      ASSERT_EQ(Put(changes, thing, u"n", checked == 0 ? u"7" : u"8"), 0);
+    }
+    Counts expected = Count();
+    EXPECT_EQ(changes.Commit(), 0);
+    ++expected[0];
+    ++expected[1];
     EXPECT_EQ(Count(), expected);
-    EXPECT_EQ(Get(made, u"n"), keepsLocks ? "9" : "8");
   }
 }
 

@@ -28,7 +28,6 @@
 #include "vaultine/remote/DBRemoteLocks.h"
 #include "vaultine/remote/RCDownloadFromTemp.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
-#include "vaultine/sessions/Opening.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 
 namespace Velmar {

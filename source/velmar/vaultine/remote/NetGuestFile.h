@@ -21,6 +21,7 @@
 #include "vaultine/remote/GuestNews.h"
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/sessions/DBFileView.h"
+#include "vaultine/sessions/Opening.h"
 
 namespace Velmar {
 
@@ -132,6 +133,8 @@ public:
     bool const mHasBegun;
     Turn* mOuter;
   };
+  // Formulas of one login's file that ask for another one's find it as the guest has it there; for who has the turns of both.
+  using SharedReferences = DBSession::Opening::SharedReferences;
   // What he has locked for a transaction stays his until its commit has ended: others could change the same records amid it.
   class Commit {
   public:

@@ -576,16 +576,49 @@ private:
 };
 
 // Each file has a session of its own here. A rule or a formula of one that asks for records of another one finds them as they are stored, and
-// may refuse what needs the rest of the commit. Whatever else is refused stays so for all: one by one, some would be stored without the others.
-bool MayNeedEachOther(std::vector<Part> const& parts, DBError const& refused) {
-  if (!(refused == kErrorNoRecordAccess || refused == kErrorNotInValueList || refused == kErrorNotValid))
-    return false;
-  return std::any_of(parts.begin(), parts.end(), [&](Part const& one) {
-    return std::any_of(parts.begin(), parts.end(), [&](Part const& other) {
-      DBFile const* const file = other.GetFileUser().GetMainFile();
-      return &one != &other && file && file->GetFileUserBySession(&one.guest->GetSession());
-    });
-  });
+// may refuse what needs the rest of the commit. From then on it finds them as the guest has them. False: what was refused stays so.
+bool LetSeeEachOther(std::vector<Part> const& parts, DBError const& refused,
+                     NetGuestFile::SharedReferences& shared) {
+  bool const isByRule =
+      refused == kErrorNoRecordAccess || refused == kErrorNotInValueList || refused == kErrorNotValid;
+  if (!isByRule || shared.AreAny()) return false;
+  for (Part const& one : parts) {
+    for (Part const& other : parts) {
+      if (&one != &other && other.GetFileUser().HasFile())
+        shared.Share(other.GetFileUser().shared_from_this(), one.guest->GetSession());
+    }
+  }
+  return shared.AreAny();
+}
+
+// Rules of one may let him have a record only since he has changed another one elsewhere.
+DBError AdoptParts(std::vector<Part> const& parts, DBTransaction& transaction, HBPosition const* records,
+                   GuestContainers::Holds& holds, RCCommitRecords::Refused& refused) {
+  DBError error;
+  std::int64_t before = -1;
+  do {
+    before = transaction.GetRowCount();
+    error = 0;
+    refused = {};
+    for (Part const& part : parts) {
+      HBPosition tables(part.held);
+      HBPosition values;
+      if (&part != &parts.front() && records)
+        values.GetAnchor(*records, GetPathOfPart(part.guest->GetId().file));
+      RCCommitRecords::Refused last;
+      DBError const failure = AdoptAll(*part.guest, transaction, tables,
+                                       &part == &parts.front() ? records : &values, holds, last);
+      if (failure == 0) continue;
+      error = failure;
+      refused = last;
+      if (error != kErrorNoRecordAccess) return error;
+    }
+  } while (error != 0 && parts.size() > 1 && transaction.GetRowCount() != before);
+  for (Part const& part : parts) {
+    HBPosition tables(part.held);
+    if (error == 0) error = CalculateRest(part.GetFileUser(), transaction, tables);
+  }
+  return error;
 }
 
 // When several files get their parts one after the other: his login to this one, and to those that get theirs next.
@@ -644,6 +677,7 @@ void RCCommitRecords::PerformOperation() {
     if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
     bool isAnyWritten = false;
+    NetGuestFile::SharedReferences shared;
     DBTransaction transaction(false, mTransaction);
     if (turns && onlyAsks && CommitNumbers::Have(parts.front().GetFile(), parts.front().commit)) {
       mRefused.code = kErrorNotUnique;
@@ -658,15 +692,10 @@ void RCCommitRecords::PerformOperation() {
       }
     }
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
-    bool const isTaken = error == 0;
-    for (Part const& part : parts) {
-      HBPosition tables(part.held);
-      HBPosition values;
-      if (part.guest != guest && records) values.GetAnchor(*records, GetPathOfPart(part.guest->GetId().file));
-      if (error == 0)
-        error = AdoptAll(*part.guest, transaction, tables, part.guest == guest ? records.get() : &values,
-                         holds, refused);
-      if (error == 0) error = CalculateRest(part.GetFileUser(), transaction, tables);
+    if (error == 0) {
+      auto const adopt = [&] { return AdoptParts(parts, transaction, records.get(), holds, refused); };
+      error = adopt();
+      if (LetSeeEachOther(parts, error, shared)) error = adopt();
     }
     // What he has sent lies in a temporary file, whose folder may be full.
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
@@ -684,9 +713,12 @@ void RCCommitRecords::PerformOperation() {
       if (parts.size() == 1) next = FindNext(guest, *held);
       error = LockOutCopies(next);
       if (error == 0) {
-        error = hasRecords ? transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
-                                                letPass.IsAny() || (mFlags & kLetsPass) == 0)
-                           : DBError(HardenChanges(parts.front().GetFile()));  // of former commits
+        auto const commit = [&] {
+          return transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
+                                    letPass.IsAny() || (mFlags & kLetsPass) == 0);
+        };
+        error = hasRecords ? commit() : DBError(HardenChanges(parts.front().GetFile()));  // of former commits
+        if (hasRecords && !isAnyWritten && LetSeeEachOther(parts, error, shared)) error = commit();
       }
       if (error == 0) {
         for (Part const& part : parts) part.guest->AllowCopies();  // those that come next wait for theirs
@@ -701,11 +733,6 @@ void RCCommitRecords::PerformOperation() {
     if (error == 0 || (isInDoubt && transaction.IsEmpty())) {
       for (Part const& part : parts)
         part.guest->GetGivenRows().NoteStored(mTransaction, hasRecords ? part.commit : 0);
-    }
-    // So he sends them one after the other.
-    if (isTaken && !isInDoubt && MayNeedEachOther(parts, error)) {
-      mRefused.code = kErrorNotPossible;
-      return;
     }
   }
   // They are stored, but a full disk keeps them from being safe. The reply can't tell that, and who took it for a refusal would

@@ -38,8 +38,7 @@ private:
 // the reply is empty, but for guests who ask why: they hear which record they may not have like this. Under KEnd it has a number, which
 // no other commit has. Whoever was lost before he got his answer sends that alone: 504 tells him that his commit is stored. Under
 // KRequired it names, by its field, each error that the guest's user has let pass. Several files here get their parts of a commit at once, see
-// GetPathOfParts, and all of them or none. 5: they may need each other, and he sends them one after the other, as former guests do. Under
-// KFileReferences it names those that get theirs next then.
+// GetPathOfParts, and all of them or none. Under KFileReferences it names those that get theirs next, where they come one after the other.
 class RCCommitRecords final : public RCUploadDownload {
 public:
   struct Refused {

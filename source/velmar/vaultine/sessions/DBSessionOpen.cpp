@@ -18,6 +18,7 @@
 #include "HBStreams.h"
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/files/CloneLanguage.h"
@@ -214,6 +215,37 @@ DBFile* DBSession::Opening::Find(std::vector<UniversalPath>& paths, DBFileUser c
     session.Grab();
     list.Grab();
   }
+}
+
+void DBSession::Opening::SharedReferences::Share(std::shared_ptr<DBFileUser> const& fileUser,
+                                                 DBSession const& with) {
+  std::shared_ptr<DBFileUser> const own = fileUser->GetMainFile()->GetFileUserBySession(&with);
+  if (!own || own == fileUser) return;
+  for (std::shared_ptr<DBFileUser> const& in : with.GetFileUserListCopy()) {
+    mShared.push_back({in, own, fileUser});
+    if (!Replace(*in, own, fileUser)) mShared.pop_back();
+  }
+}
+
+DBSession::Opening::SharedReferences::~SharedReferences() {
+  MemoryReserve const reserve;  // else one session would go on with what is the other's
+  for (Shared const& each : mShared) static_cast<void>(Replace(*each.in, each.other, each.own));
+}
+
+// Cached formulas and fields of the one go with it, see DBFileUser::TakeReferences.
+bool DBSession::Opening::SharedReferences::Replace(DBFileUser& in, std::shared_ptr<DBFileUser> const& former,
+                                                   std::shared_ptr<DBFileUser> const& now) {
+  bool refers = false;
+  {
+    std::lock_guard const lock(in.mReferencesMutex);
+    for (auto& [key, known] : in.mReferences) {
+      if (known.fileUser != former) continue;
+      known.fileUser = now;
+      refers = true;
+    }
+  }
+  if (refers) in.ForgetCatalogs(KNull);
+  return refers;
 }
 
 // Which may be open by another name of its host, or since somebody else typed its pass phrase meanwhile. A session has one login at a

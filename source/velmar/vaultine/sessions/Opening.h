@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <set>
 #include <vector>
 
@@ -53,6 +54,28 @@ struct DBSession::Opening {
   // Whether the file user's login is of the same person as a former one with that name and account.
   static bool IsSamePerson(DBFileUser const& fileUser, unistring const& formerName,
                            HBAbstractKey const& formerAccount);
+
+  // For who works for one person in several sessions. As long as it lasts, files of the one that refer to a file of the other have it as that
+  // one has it: with the records that it changes, and with its login.
+  class SharedReferences {
+  public:
+    SharedReferences() = default;
+    ~SharedReferences();
+    SharedReferences(SharedReferences const&) = delete;
+    SharedReferences& operator=(SharedReferences const&) = delete;
+    void Share(std::shared_ptr<DBFileUser> const& fileUser, DBSession const& with);
+    bool AreAny() const noexcept { return !mShared.empty(); }
+
+  private:
+    struct Shared {
+      std::shared_ptr<DBFileUser> in;
+      std::shared_ptr<DBFileUser> own;
+      std::shared_ptr<DBFileUser> other;
+    };
+    static bool Replace(DBFileUser& in, std::shared_ptr<DBFileUser> const& former,
+                        std::shared_ptr<DBFileUser> const& now);
+    std::vector<Shared> mShared;
+  };
 };
 
 }  // namespace Velmar
