@@ -45,6 +45,20 @@ protected:
     bool GetNext(HBKey<15>&) const override { return false; }
     bool GetPrev(HBKey<15>&) const override { return false; }
   };
+  // As people do it where the database has none.
+  void NameKey(HBSerialKey<5> const& ofTable, char16_t const* name) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBTable member(schema.GetTableCatalog(), file->GetTableProxy(ofTable).GetTableKey());
+    DBFieldCatalog& fields = schema.GetFieldCatalog(member.GetKey());
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetOptions(field.GetOptions() | DBField::kDesignatedKey);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(Source().SyncTable(member, DBDataSource::kValidateKey), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   // Five pieces, and a table for those that are sold.
   void MakeStock(std::string const& kindOfSales = "InnoDB") {
     server.Run(
@@ -462,6 +476,22 @@ TEST_F(DBExternalChangesTest, BelievesNoTableWithoutTransactions) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM sales"), "1");
 }
 
+// Nothing takes back there what was written before a record that is refused.
+TEST_F(DBExternalChangesTest, StatementsWriteNothingTwiceWithoutTransactions) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, v INT CHECK(v < 10)) ENGINE=MyISAM; "
+      "CREATE VIEW seen AS SELECT v FROM t");
+  Import(u"t");
+  NameKey(Import(u"seen", kErrorNoRowKey), u"v");
+  DBExpressionEnv const env(file.get());
+  DBData result;
+  for (char16_t const* const statement :
+       {u"INSERT INTO t(v) VALUES(1), (20), (2)", u"INSERT INTO seen(v) VALUES(3), (20), (4)"}) {
+    EXPECT_EQ(VQL::ExecuteFileSQLTextResult(&env, Text(statement), Text(), {}, result, u',', u'|'), 0);
+  }
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(v) FROM t"), "1,2,3,4");
+}
+
 // Nobody waits for it for ever. What it does with the changes in the end it does once.
 TEST_F(DBExternalChangesTest, GivesUpAServerThatStandsStill) {
   server.Run("USE shop; CREATE TABLE t(a INT PRIMARY KEY, v INT)");
@@ -599,12 +629,21 @@ TEST_F(DBExternalChangesTest, SaysWhatTheDatabaseRefuses) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "21,33");
   EXPECT_EQ(Get(first, u"id") + ' ' + GetAll(table, u"id"), "2 2 3 ");
 
+  // One that is refused is left out. Of those that are lost no part is there: who tries again would change that twice.
+  EXPECT_EQ(run(u"UPDATE t SET v = v + 7"), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "28,33");
+  setenv("LOSES_COMMITS", "1", 1);
+  EXPECT_EQ(run(u"UPDATE t SET v = v + 1"), kErrorConnectionLost);
+  unsetenv("LOSES_COMMITS");
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "29,34");
+  EXPECT_EQ(GetAll(table, u"v"), "9 4 ");
+
   server.Kill();
   EXPECT_EQ(run(u"INSERT INTO t(id, v) VALUES(4, 4)"), kErrorConnectionLost);
   EXPECT_EQ(Put(changes, first, u"v", u"5"), 0);
   EXPECT_EQ(changes.Commit(nullptr, true, true), kErrorConnectionLost);
   server.Start();
-  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "21,33");
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, v) FROM t"), "29,34");
 }
 
 // A database may choose the key of a record itself, when it saves that.
@@ -703,20 +742,7 @@ TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   server.Run(
       "USE shop; CREATE TABLE t(code VARCHAR(9), v INT); INSERT INTO t VALUES('a', 1), ('b', 2), ('c', 3)");
   HBSerialKey<5> const table = Import(u"t", kErrorNoRowKey);
-  auto const nameKey = [this](HBSerialKey<5> const& ofTable, char16_t const* name, DBError const& expected) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBTable member(schema.GetTableCatalog(), file->GetTableProxy(ofTable).GetTableKey());
-    DBFieldCatalog& fields = schema.GetFieldCatalog(member.GetKey());
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, fields.GetKeyByName(name));
-    ASSERT_EQ(field.Open(), 0);
-    field.SetOptions(field.GetOptions() | DBField::kDesignatedKey);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(Source().SyncTable(member, DBDataSource::kValidateKey), expected);
-    ASSERT_EQ(schema.Commit(), 0);
-  };
-  nameKey(table, u"code", 0);
+  NameKey(table, u"code");
   EXPECT_EQ(GetAll(table, u"v"), "1 2 3 ");
   DBTransaction changes;
   DBRecordCursor row(*file, table, HBSerialKey<9>(1));
@@ -734,7 +760,7 @@ TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   // No row is found by a number that the database shows with fewer digits than it has.
   server.Run("USE shop; CREATE TABLE measured(x FLOAT); INSERT INTO measured VALUES(7), (8)");
   HBSerialKey<5> const measured = Import(u"measured", kErrorNoRowKey);
-  nameKey(measured, u"x", 0);
+  NameKey(measured, u"x");
   EXPECT_EQ(GetAll(measured, u"x"), "7 8 ");
   server.Run("USE shop; INSERT INTO measured VALUES(0.1)");
   ASSERT_EQ(Source().Reconnect(), 0);

@@ -308,15 +308,17 @@ TEST_F(CommitOfManyPlacesTest, NobodyFailsForWhatHeOnlyHolds) {
   EXPECT_EQ(changes.Commit(), 0);
 }
 
-// What stands for itself is saved at once, and stays so when another place refuses its part.
+// Where a record is left out, what stands for itself is saved at once, and stays so when another place refuses its part.
 TEST_F(CommitOfManyPlacesTest, WhoStandsOnASavedRecordReadsItAnew) {
   DBTransaction changes;
   DBRecordCursor saved(*users[2], tables[2]);
+  DBRecordCursor leftOut(*users[3], tables[3]);
   DBRecordCursor refused(*users[0], tables[0]);
-  for (DBRecordCursor* const thing : {&saved, &refused}) {
+  for (DBRecordCursor* const thing : {&saved, &leftOut, &refused}) {
     ASSERT_EQ(thing->Create(changes), 0);
     ASSERT_EQ(Put(changes, *thing, u"n", u"1"), 0);
   }
+  databases[1]->SetAnswer(u"INSERT", {.columns = {}, .rows = {}, .state = "23000", .number = 1});
   databases[0]->SetAnswer(u"SELECT", {.columns = {{u"id", 4}, {u"n", 4}}, .rows = {{u"7", u"2"}}});
   hosts[0]->refusal = kErrorHostLost;
   EXPECT_EQ(changes.Commit(nullptr, true, true), kErrorHostLost);

@@ -338,7 +338,7 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
     // A trigger may have given it another key, as that was another row's. Others have seen that one before, but in a table without
     // transactions they see each at once. To ask for these takes longer.
     unistring const isThisRow = dialect.GetRowCondition(key, found);
-    if (IsSeenByOthers(table, isThisRow) && HasTransactions(table)) return 0;
+    if (IsSeenByOthers(table, isThisRow) && HasTransactions(table).value_or(true)) return 0;
   }
   saved.key = found;
   return 0;
@@ -489,17 +489,19 @@ bool DBExternalChanges::IsAsMade(DBExternalTable& table, HBSerialKey<9> const& r
   return HasWritten(table, {row, nullptr, &made, {}});
 }
 
-// In MySQL some tables have none, and save each row at once.
-bool DBExternalChanges::HasTransactions(DBExternalTable const& table) const {
+// In MySQL some tables have none, and save each row at once. It doesn't say on which ones a view lies.
+std::optional<bool> DBExternalChanges::HasTransactions(DBExternalTable const& table) const {
   DBSQLDialect const& dialect = mSource.GetDialect();
   if (!dialect.IsMySQL()) return true;
   ODBCQuery query(mSource.GetConnection());
   DBError const error = query.ExecuteDirect(
-      u"SELECT 1 FROM information_schema.tables JOIN information_schema.engines USING (engine) WHERE "
-      u"transactions='NO' AND table_schema=" +
+      u"SELECT transactions FROM information_schema.tables JOIN information_schema.engines USING (engine) "
+      u"WHERE table_schema=" +
       dialect.QuoteText(table.GetCatalog(), 0) + u" AND table_name=" +
       dialect.QuoteText(table.GetTableName(), 0));
-  return error == 0 && !query.NextRow();
+  if (error != 0) return false;
+  if (!query.NextRow()) return std::nullopt;
+  return query.GetColumnUnistringData(0) != u"NO";
 }
 
 // The source may still be about to save the row. So this waits for whoever has it.
@@ -519,7 +521,7 @@ DBError DBExternalChanges::AskWhetherSaved() {
   for (auto const& [place, each] : mInDoubt) {
     DBExternalTable* table = nullptr;
     if (each.commit != mLostCommits || !each.isNew || !each.key || !each.made ||
-        mSource.FindTable(place.first, table) != 0 || !HasTransactions(*table))
+        mSource.FindTable(place.first, table) != 0 || !HasTransactions(*table).value_or(true))
       continue;
     bool isThere = false;
     if (DBError const error = LookFor(*table, *each.key, isThere); error != 0) return error;

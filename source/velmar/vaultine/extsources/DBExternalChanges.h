@@ -35,6 +35,7 @@ public:
   // Saves all that was written, or none of it, and lets the tables know. A source that is lost amid that may have saved it, and is
   // asked when the transaction tries again.
   DBError End(bool rollback);
+  std::optional<bool> HasTransactions(DBExternalTable const& table) const;  // none: nobody can tell
   bool IsInDoubt() const noexcept { return !mInDoubt.empty(); }
   bool IsConnected() const noexcept { return mConnection != nullptr; }
   void Disconnect();  // until the transaction tries again
@@ -74,7 +75,6 @@ private:
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
   bool IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row, DBRecordValues const& made);
-  bool HasTransactions(DBExternalTable const& table) const;
   DBError LookFor(DBExternalTable const& table, DBRowKeyValues const& key, bool& isThere);
   DBError AskWhetherSaved();
   DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites, Saved& saved,

@@ -92,7 +92,8 @@ public:
   bool HasRepeatedKey() const noexcept { return mHasRepeatedKey; }
   void NoteRepeatedKey() noexcept { mHasRepeatedKey = true; }
 
-  bool refusesOutput = false;  // SQL Server doesn't say what it has stored there
+  bool refusesOutput = false;    // SQL Server doesn't say what it has stored there
+  bool hasTransactions = false;  // as far as anybody has asked
 
   std::uint32_t schemaVersion = 1;  // of the file, when it was described; 1: never
   bool isFetching = true;           // false: records are not looked for once somebody has stopped that

@@ -266,6 +266,10 @@ DBError DBOdbcSource::ValidateRow(std::uint32_t transaction, HBSerialKey<5> cons
   return ConnectAndAsk(table, Numbers::kAsKnown, [&](DBExternalTable& known) {
     DBExternalChanges& changes = mChanges.try_emplace(transaction, *this).first->second;
     DBError error = changes.Connect();
+    if (error == 0 && (flags & kTakesBack)) {
+      if (!known.hasTransactions) known.hasTransactions = changes.HasTransactions(known).value_or(false);
+      if (!known.hasTransactions) error = kErrorNotAvailable;
+    }
     if (error == 0) error = changes.Write(known, change, flags & kOverwrite);
     if (!(flags & kEachAlone)) return error;
     DBError const ended = changes.End(error != 0);

@@ -318,13 +318,18 @@ bool Says(DBError const& error, std::initializer_list<char16_t const*> parts) {
                      [&](char16_t const* part) { return text.find(part) != unistring::npos; });
 }
 
+bool IsPlaceLost(DBError const& error) { return error == kErrorConnectionLost || error == kErrorHostLost; }
+
 }  // namespace
 
 // Only sources know which records need each other. What they refuse for want of another one is tried again behind the others.
 class DBTransaction::SourceWriter {
 public:
-  SourceWriter(DBTransaction& transaction, Terms& terms)
-      : mTransaction(transaction), mTerms(terms), mOverwrites(terms.overwrites) {}
+  SourceWriter(DBTransaction& transaction, Terms& terms, bool savesEachAlone)
+      : mTransaction(transaction),
+        mTerms(terms),
+        mOverwrites(terms.overwrites),
+        mSavesEachAlone(savesEachAlone) {}
   DBError Write();
 
 private:
@@ -345,6 +350,7 @@ private:
   DBTransaction& mTransaction;
   Terms& mTerms;
   bool const mOverwrites;
+  bool const mSavesEachAlone;  // and leaves out those that are refused
   int mNow = 0;
   int mDeletions = 0;  // the turn with which they begin
   bool mMayWait = true;
@@ -363,10 +369,17 @@ DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) table.source = table.proxy->GetForeignDataSource();
   }
-  DBError error = SourceWriter(*this, terms).Write();
+  DBError error = SourceWriter(*this, terms, false).Write();
+  // A source that is lost amid records that are saved each alone keeps a part of them, and who tries again changes these twice. So
+  // they go there together, unless some are refused.
+  bool const savesEachAlone = error != 0 && terms.dropFailed && !IsPlaceLost(error) && !mIsGivenUp;
+  if (savesEachAlone) {
+    RollBackSources();
+    error = SourceWriter(*this, terms, true).Write();
+  }
   for (auto const& file : mFiles) {
     for (auto const& [key, table] : file->tables) {
-      if (error == 0 && !terms.dropFailed && table.HasOtherSource()) error = kErrorConnectionLost;
+      if (error == 0 && !savesEachAlone && table.HasOtherSource()) error = kErrorConnectionLost;
     }
   }
   if (error != kErrorChangedMeanwhile || !terms.handler || overwrites) return error;
@@ -384,7 +397,7 @@ DBError DBTransaction::SourceWriter::Write() {
     ++mNow;
     error = WriteTurn();
   }
-  if (error != 0 || !mMustBeginAnew || mTerms.dropFailed) return error;
+  if (error != 0 || !mMustBeginAnew || mSavesEachAlone) return error;
   mMayWait = false;
   int const last = mNow + 1;
   for (;;) {
@@ -427,22 +440,23 @@ DBError DBTransaction::SourceWriter::WriteRow(File& file, Table& table, DBRecord
   DBError const refused = Send(table, change, mOverwrites);
   if (refused != 0 && Move(table, change, refused)) return 0;
   mHasWritten = mHasWritten || refused == 0;
-  bool const isLost = refused == kErrorConnectionLost || refused == kErrorHostLost;
-  if (mTerms.dropFailed && !isLost) return Settle(file, table, change, refused);
+  if (mSavesEachAlone && !IsPlaceLost(refused)) return Settle(file, table, change, refused);
   mHasDeleted = mHasDeleted || !change.after;
   return refused;
 }
 
 // Whoever is asked may lead its reference elsewhere. Then one source would have half of the commit, and another one the rest.
 DBError DBTransaction::SourceWriter::Send(Table const& table, DBRecordChange const& change, bool overwrites) {
-  if (!mTerms.dropFailed && table.HasOtherSource()) return kErrorConnectionLost;
+  if (!mSavesEachAlone && table.HasOtherSource()) return kErrorConnectionLost;
   RefCountedObjPtr<DBDataSource> const source(table.proxy->GetForeignDataSource());
+  std::uint32_t const flags = (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
+                              (mSavesEachAlone     ? std::uint32_t{DBDataSource::kEachAlone}
+                               : mTerms.dropFailed ? std::uint32_t{DBDataSource::kTakesBack}
+                                                   : 0);
   auto const write = [&] {
-    return source->ValidateRow(mTransaction.mId, table.proxy->GetTableKey(), change,
-                               (overwrites ? std::uint32_t{DBDataSource::kOverwrite} : 0) |
-                                   (mTerms.dropFailed ? std::uint32_t{DBDataSource::kEachAlone} : 0));
+    return source->ValidateRow(mTransaction.mId, table.proxy->GetTableKey(), change, flags);
   };
-  if (!mTerms.dropFailed) return write();
+  if (!mSavesEachAlone) return write();
   return mTransaction.mMemory->permits.Spend(write, [&] { return source->MayHaveSaved(mTransaction.mId); });
 }
 
