@@ -1428,10 +1428,15 @@ TEST_F(VQLQueryTest, DefaultsTakeNoFormulaForTheirOwn) {
   // In older files theirs have the name.
   EnterByItself(u"items", u"amount", u"If(IsEmpty(amount);4;Truncate(amount;1))");
   EXPECT_EQ(getType(), "decimal(11,1)");
+  Ask("UPDATE items SET amount = NULL WHERE id = 7");
+  EXPECT_EQ(Ask("SELECT DISTINCT amount FROM items WHERE id = 7"), "");
   EXPECT_EQ(Ask("ALTER TABLE items ALTER amount SET DEFAULT 5"), "");
   Ask("INSERT INTO items (id, amount) VALUES (8, 1.75), (8, NULL)");
   Ask("INSERT INTO items (id) VALUES (8)");
   EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 8"), "1.7|5|5");
+  // What is there can be emptied.
+  Ask("UPDATE items SET amount = CASE WHEN amount = 5 THEN NULL ELSE 2.75 END WHERE id = 8");
+  EXPECT_EQ(Ask("SELECT amount FROM items WHERE id = 8"), "2.7||");
 }
 
 TEST_F(VQLQueryTest, CopiedColumnsHaveValuesOfTheirOwn) {

@@ -160,19 +160,35 @@ void RecordChange::BeginRecord(TableInfo& table) {
   std::uint32_t const version = table.GetProxy().GetFileUser().GetLocalSchemaVersion();
   if (mFields.empty() || version != mSchemaVersion) {  // what others have added is entered, too
     mFields.clear();
+    mRoundedFields.clear();
     mSchemaVersion = version;
     DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
     fields.SetIgnorePrivileges(true);
-    while (DBField const* const field = fields.GetNext()) mFields.emplace_back(field->GetKey());
+    while (DBField const* const field = fields.GetNext()) {
+      mFields.emplace_back(field->GetKey());
+      if (field->GetSqlScale() >= 0 && !field->HasOptions(DBField::kLookup))
+        mRoundedFields.emplace_back(field->GetKey());
+    }
   }
   mFreeFields = mFields;
   table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
 }
 
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
+  HBSerialKey<5> const& key = target.column->key;
+  // The formula that cuts off decimals has the default of its column, too. Only a new record gets that in place of NULL.
+  bool const staysEmpty =
+      value.IsNull() && GetType() == Query::kUpdateQuery &&
+      std::find(mRoundedFields.begin(), mRoundedFields.end(), key) != mRoundedFields.end();
+  if (staysEmpty) {
+    std::vector<HBSerialKey<5>> others = mFreeFields;
+    std::erase(others, key);
+    table.GetCursor().SetAutoEntryEnabled(true, &others);
+  }
   DBError const error = PutValue(table, target, value);
+  if (staysEmpty) table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);  // another repetition is cut off
   if (error == 0 && !value.IsNull() && target.column->field->HasAnyOfOptions(kFollowsOthers)) {
-    std::erase(mFreeFields, target.column->key);
+    std::erase(mFreeFields, key);
     table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
   }
   return error;

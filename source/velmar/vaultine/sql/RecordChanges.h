@@ -69,8 +69,9 @@ private:
   DBError mRowError;
   DBData mData;
   std::uint32_t mSchemaVersion = 0;
-  std::vector<HBSerialKey<5>> mFields;      // of the table
-  std::vector<HBSerialKey<5>> mFreeFields;  // that the record has no value of the statement in yet
+  std::vector<HBSerialKey<5>> mFields;         // of the table
+  std::vector<HBSerialKey<5>> mRoundedFields;  // those with a number of decimals
+  std::vector<HBSerialKey<5>> mFreeFields;     // that the record has no value of the statement in yet
 };
 
 class InsertStatement final : public RecordChange {
