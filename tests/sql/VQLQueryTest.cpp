@@ -1459,8 +1459,8 @@ TEST_F(VQLQueryTest, CopiedColumnsHaveValuesOfTheirOwn) {
   EXPECT_EQ(Ask("SELECT price, rebate FROM prices"), "10.99,0.55");
   Ask("UPDATE prices SET price = 20.999");
   EXPECT_EQ(Ask("SELECT price, rebate FROM prices"), "20.99,0.55");
-  Ask("UPDATE prices SET price[2] = 30.999, rebate = NULL");
-  EXPECT_EQ(Ask("SELECT price, price[2], rebate FROM prices"), "20.99,30.99,");
+  Ask("UPDATE prices SET price = 21.999, price[2] = 30.999, rebate = NULL");
+  EXPECT_EQ(Ask("SELECT price, price[2], rebate FROM prices"), "21.99,30.99,");
   Ask("INSERT INTO stock (rebate) VALUES (0.559)");
   EXPECT_EQ(Ask("SELECT rebate FROM stock"), "0.55");
   Ask("UPDATE stock SET rebate = 0.779");

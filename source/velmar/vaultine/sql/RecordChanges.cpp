@@ -176,10 +176,9 @@ void RecordChange::BeginRecord(TableInfo& table) {
 
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
   HBSerialKey<5> const& key = target.column->key;
+  bool const isRounded = std::find(mRoundedFields.begin(), mRoundedFields.end(), key) != mRoundedFields.end();
   // The formula that cuts off decimals has the default of its column, too. Only a new record gets that in place of NULL.
-  bool const staysEmpty =
-      value.IsNull() && GetType() == Query::kUpdateQuery &&
-      std::find(mRoundedFields.begin(), mRoundedFields.end(), key) != mRoundedFields.end();
+  bool const staysEmpty = isRounded && value.IsNull() && GetType() == Query::kUpdateQuery;
   if (staysEmpty) {
     std::vector<HBSerialKey<5>> others = mFreeFields;
     std::erase(others, key);
@@ -187,7 +186,7 @@ DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value con
   }
   DBError const error = PutValue(table, target, value);
   if (staysEmpty) table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);  // another repetition is cut off
-  if (error == 0 && !value.IsNull() && target.column->field->HasAnyOfOptions(kFollowsOthers)) {
+  if (error == 0 && !value.IsNull() && !isRounded && target.column->field->HasAnyOfOptions(kFollowsOthers)) {
     std::erase(mFreeFields, key);
     table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
   }
