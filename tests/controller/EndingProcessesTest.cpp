@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <malloc.h>
+#include <pthread.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -7,6 +8,7 @@
 #include <array>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <thread>
 
 #include "../files/PassPhrase.h"
@@ -628,6 +630,64 @@ TEST_F(ForkedProcessesTest, WhatAForkedProcessCommitsSurvivesItsKill) {
   });
   EXPECT_EQ(WaitForProcess(parent), 255);
   EXPECT_EQ(ReadAll(folder), 12);
+}
+
+// Another thread has at that moment what each new session needs.
+TEST_F(ForkedProcessesTest, AForkedProcessMakesAFileWhileOthersAreAtWork) {
+  pid_t const parent = StartWorker(folder.GetPath(), [&](Worker& worker) {
+    worker.Start(false);
+    DBSession const session(DBAuthenticationInfo(u"Admin", u""));
+    std::atomic<bool> isBusy{false};
+    std::thread other([&] {
+      DBSession::VisitSession(session.GetSessionID(), [&](DBSession&) {
+        isBusy = true;
+        ::usleep(50000);
+      });
+    });
+    while (!isBusy) ::usleep(100);
+    int const copy = WaitForProcess(StartProcess([&] {
+      ::alarm(60);  // it may wait for ever
+      DBSession const own(DBAuthenticationInfo(u"Admin", u""));
+      worker.Create("List.jkd12");
+      worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
+      return worker.GetResult();
+    }));
+    worker.Expect(copy == 0, "the forked process fails", copy);
+    other.join();
+  });
+  EXPECT_EQ(WaitForProcess(parent), 0);
+  EXPECT_EQ(ReadAll(folder), 12);
+}
+
+// Its threads use the engine under that, one of them when it is about to fork.
+TEST_F(ForkedProcessesTest, AProgramHasALockOfItsOwnWhenItForks) {
+  static std::mutex own;
+  static std::atomic<bool> isForking{false};
+  EXPECT_EQ(WaitForProcess(StartWorker(folder.GetPath(),
+                                       [](Worker& worker) {
+                                         ::alarm(60);  // it may wait for itself
+                                         auto const release = [] { own.unlock(); };
+                                         auto const grab = [] {
+                                           isForking = true;
+                                           own.lock();
+                                         };
+                                         ::pthread_atfork(grab, release, release);
+                                         worker.Start(false);
+                                         worker.Create("List.jkd12");
+                                         std::atomic<bool> isBusy{false};
+                                         std::thread other([&] {
+                                           std::lock_guard const lock(own);
+                                           isBusy = true;
+                                           while (!isForking) ::usleep(100);
+                                           worker.Expect(worker.Add(1) == 0, "can't add");
+                                         });
+                                         while (!isBusy) ::usleep(100);
+                                         int const copy = WaitForProcess(StartProcess([] { return 0; }));
+                                         worker.Expect(copy == 0, "can't fork", copy);
+                                         other.join();
+                                       })),
+            0);
+  EXPECT_EQ(ReadAll(folder), 1);
 }
 
 // It reports in a file of its own, and ends like any program, while its parent goes on with his. A log is his, too: he is killed, and has

@@ -42,6 +42,7 @@ public:
   std::uint32_t GetCount() const noexcept { return mCount.load(std::memory_order_relaxed); }
   void GrabLists() { mMutex.Grab(); }
   void ReleaseLists() { mMutex.Release(); }
+  ReentrantMutex& GetMutex() noexcept { return mMutex; }
 
   // Visits the sub-lists from the last to the first, each from its first entry, until the visitor answers
   // false.

@@ -99,7 +99,10 @@ void LeaveLinesToParent() noexcept {
 }
 
 // Sooner than the engine hears of forks: so the lines are held last, and nobody who has them waits for it.
-[[maybe_unused]] int const sHearsOfForks = ::pthread_atfork(&HoldLines, &ReleaseLines, &LeaveLinesToParent);
+struct HearOfForks {
+  HearOfForks() noexcept { ::pthread_atfork(&HoldLines, &ReleaseLines, &LeaveLinesToParent); }
+};
+[[gnu::init_priority(101)]] HearOfForks const sHearOfForks;
 
 // --- Later ---------------------------------------------------------------------------------------------------------------
 

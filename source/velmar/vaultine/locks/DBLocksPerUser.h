@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "support/ForkLock.h"
 #include "support/Locks.h"
 #include "vaultine/locks/DBInternalLock.h"
 #include "vaultine/locks/DBLockUser.h"
@@ -15,6 +16,7 @@ namespace Velmar {
 class DBLockGate {
 public:
   void Grab() noexcept { mWord.lock(); }
+  bool TryGrab() noexcept { return mWord.try_lock(); }
   void Release() noexcept { mWord.unlock(); }
 
 private:
@@ -58,6 +60,7 @@ public:
     ~Share();
 
     DBLockGate gate;
+    ForkLock const atFork{gate};
     std::vector<std::unique_ptr<DBLocksPerUser>> users;
 
   private:

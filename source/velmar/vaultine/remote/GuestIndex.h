@@ -9,6 +9,7 @@
 #include <set>
 #include <vector>
 
+#include "support/ForkLock.h"
 #include "vaultine/remote/NetGuestFile.h"
 
 namespace Velmar {
@@ -106,6 +107,7 @@ private:
 
   NetHostSession& mSession;
   mutable std::mutex mMutex;
+  ForkLock const mAtFork{mMutex};
   mutable std::condition_variable mLeft;
   std::map<std::int32_t, File> mFiles;
   std::atomic<std::uint32_t> mSharings{0};  // that have begun so far

@@ -5,6 +5,7 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "support/Debug.h"
+#include "support/ForkLock.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/storage/HBEngine.h"
 
@@ -15,6 +16,7 @@ namespace Velmar {
 namespace {
 
 std::mutex sHostMutex;
+ForkLock const sHostAtFork{sHostMutex};
 auto& sHost =
     *new std::shared_ptr<NetHostSession>;  // its files ask for it until they are closed, also after an exit()
 

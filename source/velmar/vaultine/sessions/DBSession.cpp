@@ -13,6 +13,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Digits.h"
+#include "support/ForkLock.h"
 #include "support/MemoryReserve.h"
 #include "support/StackObjects.h"
 #include "vaultine/accounts/DBSharing.h"
@@ -41,6 +42,7 @@ constexpr char16_t kSecondPart = 0xE000;
 
 // All sessions by their number: messages and commits look for them all the time.
 ReentrantMutex sNumbersMutex;
+ForkLock const sNumbersAtFork{sNumbersMutex};
 auto& sSessionsByNumber = *new std::unordered_map<std::uint32_t, DBSession*>;
 
 std::mutex sResultsMutex;  // of what is being closed, perhaps by several threads

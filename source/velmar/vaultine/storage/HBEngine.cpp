@@ -47,8 +47,7 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
   if (::sigaction(SIGXFSZ, nullptr, &atLimit) == 0 && atLimit.sa_handler == SIG_DFL)
     std::signal(SIGXFSZ, SIG_IGN);
   static bool const hearsOfEnds =
-      std::atexit(&HBEngine::FlushAtExit) == 0 && std::at_quick_exit(&HBEngine::FlushAtExit) == 0 &&
-      ::pthread_atfork(&HBEngine::BeforeFork, &HBEngine::AfterFork, &HBEngine::NoteFork) == 0;
+      std::atexit(&HBEngine::FlushAtExit) == 0 && std::at_quick_exit(&HBEngine::FlushAtExit) == 0;
   static_cast<void>(hearsOfEnds);
 }
 
@@ -102,10 +101,16 @@ namespace {
 thread_local bool tKeepsFlushesOff = false;
 }
 
+// As soon as the library loads: a program may hold locks of its own at its forks, and calls the engine under them. So it has them before this
+// takes the engine's.
+int const HBEngine::sHearsOfForks =
+    ::pthread_atfork(&HBEngine::BeforeFork, &HBEngine::AfterFork, &HBEngine::NoteFork);
+
 // The new process has no cleaner, but all that he has locked at this moment. So he rests then, unless that takes long.
 void HBEngine::BeforeFork() noexcept {
   constexpr int kLongest = 1000;  // milliseconds
   for (int i = 0; !(tKeepsFlushesOff = HCacheMgr::TryGrabFlushLock()) && i < kLongest; ++i) ::usleep(1000);
+  ForkLock::GrabAll();
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
   if (sEngine) {
     sEngine->mFiles.ForEach([](HBFile* file) {
@@ -117,10 +122,12 @@ void HBEngine::BeforeFork() noexcept {
 }
 
 void HBEngine::AfterFork() noexcept {
+  ForkLock::ReleaseAll();
   if (tKeepsFlushesOff) HCacheMgr::ReleaseFlushLock();
 }
 
 void HBEngine::NoteFork() noexcept {
+  ForkLock::ReleaseAll();
   HCacheMgr::ForgetFlushLock();  // whoever has it isn't here
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }

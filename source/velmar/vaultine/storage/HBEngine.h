@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+#include "support/ForkLock.h"
 #include "support/LockableList.h"
 #include "support/Locks.h"
 #include "support/Path.h"
@@ -114,6 +115,7 @@ private:
   static void BeforeFork() noexcept;
   static void AfterFork() noexcept;
   static void NoteFork() noexcept;
+  static int const sHearsOfForks;
   void TakeOver() noexcept;
 
   int mProcess;  // which has used it last
@@ -137,6 +139,7 @@ private:
   std::mutex mTempFilesMutex;
   std::vector<std::unique_ptr<HBFile>> mTempFiles;  // the lost ones, too, since positions refer to them
   HBPosition* mUnusedPosition = nullptr;
+  ForkLock const mFilesAtFork{mFiles.GetMutex()};
 };
 
 }  // namespace Velmar

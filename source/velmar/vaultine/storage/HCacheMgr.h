@@ -10,6 +10,7 @@
 
 #include "HBFile.h"
 #include "support/Error.h"
+#include "support/ForkLock.h"
 #include "support/Stats.h"
 #include "vaultine/storage/HFrame.h"
 
@@ -206,6 +207,7 @@ private:
       if (waiters) arrived.notify_all();
     }
     std::mutex mutex;
+    ForkLock const atFork{mutex};
     std::condition_variable arrived;
     std::uint32_t waiters = 0;
   };
@@ -273,9 +275,11 @@ private:
   FrameMemory mFrames;
   std::vector<std::unique_ptr<BucketTable>> mBucketTables;  // outgrown ones stay: readers take no lock
   std::mutex mSizeMutex;
+  ForkLock const mSizeAtFork{mSizeMutex};
 
   // Frames that lost their page to no other: with these, or with new ones, nobody else's page has to go.
   std::mutex mSpareMutex;
+  ForkLock const mSpareAtFork{mSpareMutex};
   std::vector<HFrame*> mSpareFrames;
   std::atomic<bool> mHasSpareFrames{false};
 

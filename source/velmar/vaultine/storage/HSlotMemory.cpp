@@ -7,6 +7,7 @@
 #include <mutex>
 #include <new>
 
+#include "support/ForkLock.h"
 #include "support/Locks.h"
 #include "support/TakeMemory.h"
 
@@ -34,6 +35,7 @@ struct alignas(64) Chunk {
 };
 
 MutexWord sChunksMutex;
+ForkLock const sChunksAtFork{sChunksMutex};
 Chunk* sChunks[std::size(kSizes)];  // with room
 // Without blocks, for whatever size is asked for next: a file is closed, and another one filled.
 constexpr std::size_t kMostEmpty = 8;
