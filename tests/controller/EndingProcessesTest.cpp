@@ -157,12 +157,16 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
 // As when the handler of a signal calls exit(): static objects end on the thread that is amid the change.
 TEST_F(EndingProcessesTest, WhatAnExitInterruptsIsNotThere) {
   HBKey<255> const path{HBInt32Key(99)};
-  for (bool const isWholeChange : {false, true}) {
+  for (int const kind : {0, 1, 2, 3}) {
+    bool const isWholeChange = (kind & 1) != 0;
+    bool const hasRunBefore = (kind & 2) != 0;
     SCOPED_TRACE(isWholeChange);
+    SCOPED_TRACE(hasRunBefore);
     board.answered = 0;
     TestFolder const own;
     EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
                 ::alarm(60);  // it may wait for itself
+                if (hasRunBefore) Worker(own.GetPath()).Start(false);
                 static Worker worker(own.GetPath());
                 worker.Start(false);
                 worker.Create("List.jkd12");

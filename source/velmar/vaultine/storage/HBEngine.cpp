@@ -85,7 +85,7 @@ private:
 void HBEngine::FlushAtExit() {
   if (IsForked()) return;             // there is no cleaner
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
-  if (sEngine && sEngine->mCache) {
+  if (sEngine && sEngine->mCache && !sEngine->mIsInterrupted) {
     sEngine->mIsInterrupted = LockOrder::HasFile() || sEngine->mHBAMLock.IsMine();
     if (!sEngine->mIsInterrupted) {
       bool const isInterrupted = InterruptedEngine::IsThere();
@@ -176,6 +176,14 @@ HBEngine::HBEngine(bool multithreadedAccess, std::uint32_t cacheSizeKB, HBEncryp
   mUnusedPosition = HBTree::Get().NewTempPosition();
   mOpTracing = HBTree::Get().ReadTraceConfiguration();
   MemoryReserve::Install();
+  // Static objects that have files may end before what was registered at the first start. But exit() begins with the objects of its thread, and
+  // what it interrupts is mostly the work of this one.
+  static thread_local struct End {
+    ~End() {
+      if (LockOrder::HasFile() || InterruptedEngine::IsThere()) FlushAtExit();
+    }
+  } end;
+  static_cast<void>(end);
 }
 
 HBEngine::~HBEngine() {
