@@ -8,6 +8,7 @@
 #include "DBKeys.h"
 #include "DBSession.h"
 #include "HBKey.h"
+#include "support/ForkLock.h"
 #include "support/Locks.h"
 
 namespace Velmar {
@@ -18,6 +19,7 @@ struct DBSession::Opening {
   explicit Opening(DBSession const& session) : session(session.mOpeningMutex), list(sDBFileListChangeMutex) {}
   MutexHolder<LongWaitMutex> session;
   MutexHolder<ReentrantMutex> list;
+  static inline ForkLock const sListAtFork{sDBFileListChangeMutex};
 
   // The open file to which the first of the paths leads, see InternalFindFile. One that is just being closed is waited for without the
   // locks.
