@@ -377,6 +377,8 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
           own.GetPath(),
           [&](Worker& worker) {
             worker.Start(isLogged);
+            // Nobody goes on with a file whose flush was broken off by the end of his parent.
+            HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
             worker.Create("List.jkd12");
             worker.Expect(worker.Add(1) == 0, "can't add");
           },
