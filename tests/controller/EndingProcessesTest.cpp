@@ -67,26 +67,47 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
 }
 
 TEST_F(EndingProcessesTest, AnExitWaitsForOthersWhoWorkInTheFile) {
+  static std::atomic<bool> sIsBusy{false};
+  struct SlowDisk : FileWatcher {
+    SlowDisk() { sWatcher = this; }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kWrite && !sIsBusy.exchange(true)) ::usleep(300000);
+      return 0;
+    }
+    void After(Operation, int) override {}
+  };
+  struct Case {
+    char const* what;
+    void (*work)(HBFile& file);
+  } const cases[] = {{"changes it",
+                      [](HBFile& file) {
+                        HBWholeChange const change(&file);
+                        sIsBusy = true;
+                        ::usleep(300000);
+                      }},
+                     {"flushes it", [](HBFile& file) {
+                        static_cast<void>(new SlowDisk);  // until the process ends
+                        static_cast<void>(file.Flush());
+                        sIsBusy = true;
+                      }}};
   for (auto const end : {&std::exit, &std::quick_exit}) {
-    board.answered = 0;
-    TestFolder const own;
-    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
-                                         [end](Worker& worker) {
-                                           worker.Start(false);
-                                           worker.Create("List.jkd12");
-                                           worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0,
-                                                         "can't add");
-                                           static std::atomic<bool> isBusy{false};
-                                           std::thread([file = worker.file->GetMainFile()] {
-                                             HBWholeChange const change(file);
-                                             isBusy = true;
-                                             ::usleep(300000);
-                                           }).detach();
-                                           while (!isBusy) ::usleep(100);
-                                           end(worker.GetResult());
-                                         })),
-              0);
-    EXPECT_EQ(ReadAll(own), 12);
+    for (auto const& [what, work] : cases) {
+      SCOPED_TRACE(what);
+      board.answered = 0;
+      TestFolder const own;
+      EXPECT_EQ(
+          WaitForProcess(StartWorker(own.GetPath(),
+                                     [end, work = work](Worker& worker) {
+                                       worker.Start(false);
+                                       worker.Create("List.jkd12");
+                                       worker.Expect(worker.Add(1) == 0 && worker.Add(2) == 0, "can't add");
+                                       std::thread(work, std::ref(*worker.file->GetMainFile())).detach();
+                                       while (!sIsBusy) ::usleep(100);
+                                       end(worker.GetResult());
+                                     })),
+          0);
+      EXPECT_EQ(ReadAll(own), 12);
+    }
   }
 }
 

@@ -559,9 +559,26 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
   return flush.Write(length);
 }
 
+namespace {
+
+// On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind that would take it for whole.
+void LeaveChangesOf(HBFile& file) {
+  file.WriterGrab();
+  bool const isFull = !file.IsFilePaused() && HBEngine::sEngine->GetCacheMgr()->FlushFile(
+                                                  &file, kFlushLocked | kFlushLast) == kErrorDiskFull;
+  if (isFull) file.ForceClose(kErrorDiskFull);
+  file.WriterRelease();
+}
+
+}  // namespace
+
 // False, and nothing is done, for a file that a large operation keeps busy.
 bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
-  if (!file.HasChangedPages()) return true;
+  // The last time this waits also for those that a flush under way has taken, but for nobody who only keeps the file busy.
+  bool const isFlushing = (mode & kFlushLast) && !file.mFlushing.TryGrab();
+  bool const isChanged = isFlushing || file.HasChangedPages();
+  if ((mode & kFlushLast) && !isFlushing) file.mFlushing.Release();
+  if (!isChanged) return true;
   if (!mMultithreadedAccess) {
     static_cast<void>(WriteInPassing(file));  // a file that can't be written is closed by force
     return true;
@@ -573,18 +590,14 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
     file.WriterRelease();
     return false;
   }
-  if (mode & kFlushLast) {
-    file.mFlushing.Release();  // nobody else begins a flush now
-    // Whoever closes it behind that would take it for whole.
-    if (!file.IsFilePaused() && FlushFile(&file, mode | kFlushLocked) == kErrorDiskFull)
-      file.ForceClose(kErrorDiskFull);
-    file.WriterRelease();
-    return true;
+  Error error;
+  {
+    Flush flush(*this, file);
+    if (file.IsFilePaused()) return true;  // meanwhile
+    if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
+    error = flush.Write();
   }
-  Flush flush(*this, file);
-  if (file.IsFilePaused()) return true;  // meanwhile
-  if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
-  static_cast<void>(flush.Write());
+  if (error == kErrorDiskFull && (mode & kFlushLast)) LeaveChangesOf(file);
   return true;
 }
 
@@ -663,7 +676,8 @@ void HCacheMgr::FlushFiles(std::vector<HBFile*> const& files, std::uint32_t coun
     if (!TryWriteChangedPages(file, mode) && waits) busy.push_back(&file);
   });
   HBEngine::sEngine->UseEach(busy, [&](HBFile& file) {
-    if (GetFlushCount() < enough) static_cast<void>(WriteInPassing(file));
+    if (GetFlushCount() >= enough) return;
+    if (WriteInPassing(file) == kErrorDiskFull && (mode & kFlushLast)) LeaveChangesOf(file);
   });
 }
 
