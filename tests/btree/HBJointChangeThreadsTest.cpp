@@ -258,33 +258,48 @@ TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
 }
 
 // The disk is full, and one of them has to grow, perhaps for days.
-TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForKeepsTheOthersFromNoFlush) {
-  struct NoRoom : FileWatcher {
-    explicit NoRoom(HBFile const& file) {
-      EXPECT_EQ(::stat(file.GetPath().StdioPath().c_str(), &full), 0);
-      sWatcher = this;
-    }
-    ~NoRoom() override { WatchedCall::EndWatch(); }
+TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
+  struct NoRoom : FileFaults {
+    explicit NoRoom(HBFile const& file) { EXPECT_EQ(::stat(file.GetPath().StdioPath().c_str(), &full), 0); }
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
       struct stat file;
       bool const grows = operation == kWrite && offset + static_cast<std::int64_t>(size) > full.st_size;
-      return grows && ::fstat(descriptor, &file) == 0 && file.st_ino == full.st_ino ? ENOSPC : 0;
+      bool const isFull = grows && ::fstat(descriptor, &file) == 0 && file.st_ino == full.st_ino;
+      return isFull ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
     }
-    void After(Operation, int) override {}
     struct stat full;
   };
   constexpr std::uint32_t kChanges = 100;
-  JointFiles files;
-  files.Put(0);
-  ASSERT_EQ(files[0].Flush(), 0);
-  {
-    NoRoom const disk(files[1]);
-    for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
-    EXPECT_EQ(files[0].Flush(), 0);
-    EXPECT_EQ(files[1].Flush(), kErrorDiskFull);
+  enum End { kHasRoom, kPowerCut, kPowerCutBehindItsClose };
+  for (End const end : {kHasRoom, kPowerCut, kPowerCutBehindItsClose}) {
+    for (std::size_t full = 0; full < 3; ++full) {
+      SCOPED_TRACE(testing::Message() << "no room for " << full << ", end " << end);
+      JointFiles files;
+      HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+      files.Put(0);
+      ASSERT_EQ(files[0].Flush(), 0);
+      {
+        NoRoom disk(files[full]);
+        for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
+        for (std::size_t i = 0; i < 3; ++i) {
+          EXPECT_EQ(files[i].Flush(), kErrorDiskFull);
+          EXPECT_FALSE(cache.TakeRoomToFlush(files[i], 1));
+        }
+        if (end == kPowerCutBehindItsClose) {
+          EXPECT_EQ(files[full].Close(), kErrorDiskFull);
+        }
+        if (end != kHasRoom) {
+          disk.CutPower();
+          files.Close();
+        }
+      }
+      if (end == kHasRoom) {
+        EXPECT_TRUE(cache.TakeRoomToFlush(files[1], 1));  // at once
+        files.Close();
+      }
+      EXPECT_EQ(files.OpenAndCount(0), end == kPowerCut ? 1 : static_cast<int>(kChanges));
+    }
   }
-  files.Close();
-  EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges));
 }
 
 // Whoever flushes one file takes the others along, while they are changed together and alone.

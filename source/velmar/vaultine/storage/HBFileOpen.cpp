@@ -385,8 +385,10 @@ Error HBFile::Close() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
   bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);
-  if (isKept && HJointFiles::Has(*this))
-    static_cast<void>(Flush());  // with the others, for which nobody waits below
+  // Together with the others, for whom nobody waits below.
+  std::vector<HBFile*> others;  // that have no room either
+  if (isKept && HJointFiles::Has(*this) && Flush() == kErrorDiskFull)
+    HJointFiles::ForEachOther(*this, [&](HBFile& other) { others.push_back(&other); });
   // This may take long, and asks whether to go on: meanwhile others use the file. It changes many pages, and a disk without room for
   // these must not take along what was committed before.
   bool const isStopped = givesRoom && (mFirstWriteDone || HasChangedPages()) &&
@@ -423,6 +425,8 @@ Error HBFile::Close() {
     mLastPageNumber = -1;
   }
   WriterRelease();
+  // The next opening of this one finds its part of what they have in common.
+  HBEngine::sEngine->UseEach(others, [](HBFile& other) { static_cast<void>(other.Flush()); });
   DetachLog(*this);  // waits for those who still write down what is logged
   mFlushJournal->Close(isClean);
   if (isForced) {

@@ -204,12 +204,13 @@ private:
   }
   Error WriteAll(std::uint32_t length);
   Error Begin(std::uint32_t length);
-  static void CommitAll(std::vector<Flush*> const& flushes);
+  static bool CommitAll(std::vector<Flush*> flushes);
   std::uint32_t GetLengthOfTree();
   void RenewEndAtRest();
   Error Mark();
   void StoreMarked();
-  bool Commit(std::uint32_t length);
+  bool TakeRoom();
+  bool Commit();
   Error WriteToPlaces(std::uint32_t length);
   Error End(std::uint32_t length);
   Error PutBack();
@@ -223,7 +224,6 @@ private:
   std::uint32_t mLength = 0;
   bool mHoldsFile;
   bool mIsKept = false;
-  bool mIsCommitted = false;
   std::vector<std::unique_ptr<Flush>> mOthers;
 };
 
@@ -316,13 +316,16 @@ Error HCacheMgr::Flush::Begin(std::uint32_t length) {
 Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
   Error error = Begin(length);
   bool isLost = !mFile.IsOpen();
+  bool isFull = false;
   std::vector<HBFile*> files{&mFile};
   std::vector<Flush*> flushes;
   if (mJournal.HasFlush()) flushes.push_back(this);
   for (auto const& other : mOthers) {
     files.push_back(&other->mFile);
     if (error != 0 || !other->mFile.IsOpen()) continue;
-    if (other->Begin(0) == 0 && other->mJournal.HasFlush()) flushes.push_back(other.get());
+    Error const begun = other->Begin(0);
+    if (begun == 0 && other->mJournal.HasFlush()) flushes.push_back(other.get());
+    isFull = isFull || begun == kErrorDiskFull;
     isLost = isLost || !other->mFile.IsOpen();
   }
   // Their disk fails, and what one of them has lost the others may not keep.
@@ -337,28 +340,36 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
     flush->StoreMarked();
     HBBesideFile::Sync(flush->mFile);
   }
-  CommitAll(flushes);
+  bool const isPutBack = isFull || !CommitAll(flushes);
   for (Flush* const flush : flushes) {
-    Error const ended = flush->mIsCommitted ? flush->End(flush->mLength) : flush->PutBack();
+    flush->mJournal.SetWaitsWithOthers(isPutBack && files.size() > 1);
+    bool const ends = !isPutBack || !flush->mFile.IsOpen();
+    Error const ended = ends ? flush->End(flush->mLength) : flush->PutBack();
     if (flush == this) error = ended;
   }
+  if (isPutBack && files.size() > 1) HJointFiles::Add(files);
   HJointFiles::EndFlush(files);
   return error;
 }
 
 // After a kill the next openings end all of them, or none. The first one commits for the others, which are ready by then; and before any page
-// takes the place of another each of these says for itself that it is committed. One that the disk has no room for waits alone: that may take
-// days, and whatever is committed in the others meanwhile would be lost with it.
-void HCacheMgr::Flush::CommitAll(std::vector<Flush*> const& flushes) {
+// takes the place of another each of these says for itself that it is committed. False when the disk has no room for one: then all of them
+// are to wait.
+bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
+  if (!std::all_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->TakeRoom(); }))
+    return false;
+  // Those that have no room in their usual place may find none elsewhere either, and tell it before the first one commits.
+  std::stable_partition(flushes.begin(), flushes.end(),
+                        [](Flush const* flush) { return flush->mJournal.IsInItsPlace(); });
   std::vector<HFlushJournal*> journals;
   for (Flush* const flush : flushes) journals.push_back(&flush->mJournal);
   if (flushes.size() > 1) HFlushJournal::Join(journals);
-  for (std::size_t i = flushes.size(); i-- > 0;) {
-    flushes[i]->mIsCommitted = flushes[i]->Commit(flushes[i]->mLength);
-  }
+  if (!std::all_of(flushes.rbegin(), flushes.rend(), [](Flush* flush) { return flush->Commit(); }))
+    return false;
   for (Flush* const flush : flushes) {
-    if (flush->mIsCommitted && !flush->mJournal.CommitWithFirst()) flush->mFile.ForceClose(kErrorReadWrite);
+    if (!flush->mJournal.CommitWithFirst()) flush->mFile.ForceClose(kErrorReadWrite);
   }
+  return true;
 }
 
 // In pages, with that of the header.
@@ -455,20 +466,23 @@ void HCacheMgr::Flush::StoreMarked() {
   while (mFile.mPagesToFlush.load(std::memory_order_acquire) != 0) ::usleep(10);
 }
 
-// False on a full disk. A file that was closed meanwhile has nothing to commit, and ends with the reason.
-bool HCacheMgr::Flush::Commit(std::uint32_t length) {
+// False on a full disk: what is committed can't be put back when its place turns out to be full. A file that was closed meanwhile has
+// nothing to commit, and ends with the reason.
+bool HCacheMgr::Flush::TakeRoom() {
+  if (!mFile.IsOpen()) return true;
+  return mJournal.TakeRoom(mLength ? mLength : UINT32_MAX, [&](unsigned char const* blocks,
+                                                               std::uint32_t firstPage, std::uint32_t count) {
+    std::uint32_t written = 0;
+    return mFile.File::Write(blocks, count * HPage::kBlockSize, mFile.GetPageOffset(firstPage), written);
+  }) != kErrorDiskFull;
+}
+
+// As above.
+bool HCacheMgr::Flush::Commit() {
   if (!mFile.IsOpen()) return true;
   std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t const grown = mPages.empty() ? before : std::max(before, mPages.back().page + 1);
-  // What is committed can't be put back when its place turns out to be full.
-  Error const error = mJournal.TakeRoom(
-      length ? length : UINT32_MAX,
-      [&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
-        std::uint32_t written = 0;
-        return mFile.File::Write(blocks, count * HPage::kBlockSize, mFile.GetPageOffset(firstPage), written);
-      });
-  if (error == kErrorDiskFull) return false;
-  return mJournal.Commit(length ? length : grown, length != 0);
+  return mJournal.Commit(mLength ? mLength : grown, mLength != 0);
 }
 
 Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
@@ -524,6 +538,9 @@ void HCacheMgr::Flush::Discard() {
 bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
   constexpr std::uint64_t kMostPages = 4096;
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
+  // Nobody is answered for days with success for what a kill would take.
+  if (file.mFlushJournal->WaitsWithOthers() && (LockOrder::HasFile() || file.Flush() == kErrorDiskFull))
+    return false;
   std::uint64_t pages = (changed + made) / HPage::kBlockSize;
   {
     MutexHolder const lock(file.mChangedFramesMutex);

@@ -594,6 +594,8 @@ void HFlushJournal::PutBack() {
     }
   }
   mTaken.clear();
+  // It is tried again every second, perhaps for days, and no table finds its place among the free blocks.
+  if (mTableBlocks > 0 && mTable + mTableBlocks == mEnd) mEnd -= std::exchange(mTableBlocks, 0);
   for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
   CountPages();
 }
@@ -698,6 +700,7 @@ void HFlushJournal::Close(bool closedCleanly) {
   ForgetAll();
   mFlushing = false;
   mIsLast = false;
+  mWaitsWithOthers = false;
   mRoom = 0;
   if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
   mSpare.reset();

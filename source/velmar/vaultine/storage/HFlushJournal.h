@@ -86,7 +86,11 @@ public:
   // a page of theirs takes its place; false when a disk fails. One that finds no room in its usual place is a step for itself.
   static void Join(std::vector<HFlushJournal*> journals);
   bool CommitWithFirst();
+  bool IsInItsPlace() const noexcept { return mWorks; }  // before it commits
   void PutBack();
+  // The flush was put back for want of room, here or for another one of its step. Until all of them have room the file gets nothing more.
+  void SetWaitsWithOthers(bool waits) noexcept { mWaitsWithOthers = waits; }
+  bool WaitsWithOthers() const noexcept { return mWaitsWithOthers; }
   // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
   // left when there is no room for it anywhere.
   void LeaveFlush(HBFile& file, std::uint32_t length);
@@ -182,6 +186,7 @@ private:
   std::atomic<bool> mWorks{false};
   std::atomic<bool> mIsDiskFull{false};
   std::atomic<bool> mIsLast{false};
+  std::atomic<bool> mWaitsWithOthers{false};
 
   std::atomic<std::uint32_t> mEndAtRest{0};
   std::atomic<std::uint64_t> mOpening{0};
