@@ -130,7 +130,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
 
 // Several syncs in a row fail, and one of them can't even begin.
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheirDiskIsGoneForAWhile) {
-  for (int const failures : {3, 100}) {
+  for (int const failures : {3, 11, 100}) {
     bool isReached = true;
     for (int at = 1; isReached; ++at) {
       SCOPED_TRACE(testing::Message() << failures << " from " << at);
@@ -144,6 +144,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheirDiskIsGoneForAWhile)
         files.Put(2);
         static_cast<void>(files[1].Flush());
         isReached = faults.GetCount(FileFaults::kFlush) >= at;
+        faults.CutPower();
         files.Close();
       }
       EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);

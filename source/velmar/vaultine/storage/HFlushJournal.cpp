@@ -572,13 +572,16 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     bool const isTold = WriteState(*mFile, kIsElsewhere, length) && (mFlush == 0 || mFile->Flush(false) == 0);
     mWorks = isTold || mFlush == 0;
   }
-  return mWorks || MayGoWithout();
+  // Nor can the others of a joint flush wait for it.
+  return mWorks || (mJoint.empty() && MayGoWithout());
 }
 
 void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
   mJoint.clear();
+  // It may have said already that it is committed.
+  if (mFile && !mIdle) static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
   for (auto& [page, image] : mTaken) {
     if (!image.isSpare) continue;
     auto memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
