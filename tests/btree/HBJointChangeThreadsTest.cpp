@@ -128,6 +128,27 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
   }
 }
 
+// A power cut amid the sync that commits leaves any part of that journal, and the others are ready by then.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheLastSyncHasLeft) {
+  constexpr int kFiles = 3;
+  constexpr std::uint32_t kChanges = 60;  // several pages in each
+  for (std::uint64_t seed = 1; seed <= 30; ++seed) {
+    SCOPED_TRACE(seed);
+    JointFiles files;
+    files.Put(0);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      FileFaults faults;
+      for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
+      faults.CutPowerAt(FileFaults::kFlush, kFiles, seed);
+      static_cast<void>(files[1].Flush());
+      files.Close();
+    }
+    int const count = files.OpenAndCount(seed % kFiles);
+    EXPECT_TRUE(count == 1 || count == static_cast<int>(kChanges)) << count;
+  }
+}
+
 // Several syncs in a row fail, and one of them can't even begin.
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheirDiskIsGoneForAWhile) {
   for (int const failures : {3, 11, 100}) {

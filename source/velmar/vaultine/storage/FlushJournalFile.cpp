@@ -177,6 +177,28 @@ JointFlush ReadJointFlush(UniversalPath const& path) {
   return flush;
 }
 
+// A power cut amid the sync that commits may have left any part of the journal, and then its own database is taken back.
+bool IsCommitted(JointFlush const& flush, UniversalPath const& path) {
+  File journal(path);
+  unsigned char state[kStateSize];
+  if (flush.state != kCommitted || journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state))
+    return false;
+  std::uint32_t const count = GetBig32(state + 16);
+  std::vector<unsigned char> table(std::size_t{kBlock} * CountTableBlocks(count));
+  if (!ReadWhole(journal, table.data(), static_cast<std::uint32_t>(table.size()),
+                 std::int64_t{kBlock} * GetBig32(state + 20)) ||
+      CheckSum(0, table.data(), table.size()) != GetBig64(state + 32))
+    return false;
+  unsigned char block[kBlock];
+  for (std::size_t i = 0; i < count; ++i) {
+    unsigned char const* const entry = &table[i * 16];
+    if (!ReadWhole(journal, block, kBlock, std::int64_t{kBlock} * GetBig32(entry + 4)) ||
+        CheckSum(0, block, kBlock) != GetBig64(entry + 8))
+      return false;
+  }
+  return true;
+}
+
 // Whoever opens that database may do so himself meanwhile.
 void CommitJointFlush(UniversalPath const& path) {
   File journal(path);
@@ -225,7 +247,7 @@ Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until
 void SettleJointFlush(UniversalPath const& path) {
   using Path = std::filesystem::path;
   JointFlush const own = ReadJointFlush(path);
-  bool isCommitted = own.state == kCommitted;
+  bool isCommitted = IsCommitted(own, path);
   std::vector<UniversalPath> waiting;
   if (own.state == kWaits) waiting.push_back(path);
   Path const folder = Path(path.StdioPath()).parent_path();
@@ -239,7 +261,7 @@ void SettleJointFlush(UniversalPath const& path) {
       bool const isKnown = place == path || std::find(waiting.begin(), waiting.end(), place) != waiting.end();
       JointFlush const other = isKnown ? JointFlush() : ReadJointFlush(place);
       if (other.number != own.number) continue;
-      isCommitted = isCommitted || other.state == kCommitted;
+      isCommitted = isCommitted || IsCommitted(other, place);
       if (other.state == kWaits) waiting.push_back(place);
     }
   }
