@@ -21,7 +21,8 @@ struct Group {
 };
 
 std::mutex sMutex;
-std::vector<Group> sGroups;  // of those that no flush has yet, a file is in one at most
+// Of those that no flush has yet, a file is in one at most. Threads that commit while the process ends still need it.
+std::vector<Group>& sGroups = *new std::vector<Group>;
 std::atomic<bool> sHasAny{false};
 
 // A forked process has none: its files are the parent's, or changed by itself alone.
