@@ -664,22 +664,30 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
 }
 
 // What a damaged log still holds is no state that the file ever had. Once it can be read again, nothing is lost.
-TEST_F(TranLogThreadsTest, ADamagedLogIsNotTakenForItsEnd) {
+TEST_F(TranLogThreadsTest, ADamagedLogOrJournalIsNotTakenForItsEnd) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   EXPECT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
   std::string const log = mFolder.GetPath() + "/log/restore_001.qntl";
-  auto const change = [&](std::string const& path) {
+  auto const change = [&](std::string const& path, int at = 4096) {
     std::fstream stream(path, std::ios::binary | std::ios::in | std::ios::out);
     char byte = 0;
-    stream.seekg(4096).get(byte);
-    stream.seekp(4096).put(static_cast<char>(~byte));
+    stream.seekg(at).get(byte);
+    stream.seekp(at).put(static_cast<char>(~byte));
+  };
+  auto const expectDamage = [&] {
+    EXPECT_EQ(RunInChild([](HBFile& file) { return file.Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }),
+              0);
   };
   change(log);
-  EXPECT_EQ(RunInChild([](HBFile& file) { return file.Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
+  expectDamage();
   // The next start has put it aside.
   std::string const kept = mFolder.GetPath() + "/log/Archive/1/restore_001.qntl";
   ASSERT_TRUE(std::filesystem::exists(kept));
   change(kept);
+  std::string const journal = mPath.StdioPath() + ".flush";
+  change(journal, 76);  // by which the last flush would have had all that was logged
+  expectDamage();
+  change(journal, 76);
   EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
   EXPECT_EQ(mReport->commits[0], 10u);
 }

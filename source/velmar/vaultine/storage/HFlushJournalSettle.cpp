@@ -354,6 +354,8 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   if (opened != 0) return opened;
   Broken broken;
   if (Error const error = ReadState(journal, missing, broken); error != 0 && !insists) return error;
+  // A number that is too high would have the log left out, with all that was answered since the last flush.
+  if (broken.opening != 0 && broken.endedFlush > broken.flush && !insists) return kErrorNeedsRecovery;
   if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
   if (broken.state != kIdle && !writes) return kErrorPermission;
   bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
