@@ -21,6 +21,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/WatchedCall.h"
+#include "vaultine/btree/HBRowReader.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
 
@@ -141,6 +142,67 @@ TEST(HBFileDamageTest, VerifyingMakesNoDamageLookSound) {
     static_cast<void>(file->Close());
     EXPECT_EQ(ReadFile(path).substr(4096), bytes.substr(4096));
   }
+}
+
+// What the two pages hold would be missing, and new nodes would take its place; a walk could lead in a circle.
+TEST(HBFileDamageTest, APageInThePlaceOfAnotherEndsTheUse) {
+  for (bool const isThereTwice : {false, true}) {
+    for (std::string const way : {"search", "walk", "rows far from each other"}) {
+      SCOPED_TRACE((isThereTwice ? "twice, " : "changed places, ") + way);
+      TreeFile file;
+      HBPosition root;
+      root.SetAnchorToRoot(file.Get());
+      for (int i = 1; i <= 1000; ++i) HBPosition(root, HBSerialKey<9>(i)).Put(HBKey<2>(5), "before", 6);
+      ASSERT_EQ(file->Close(), 0);
+      std::string bytes = ReadFile(file.GetPath());
+      std::size_t const one = bytes.find("before") / 4096 * 4096;
+      std::size_t const other = bytes.rfind("before") / 4096 * 4096;
+      ASSERT_NE(one, other);
+      std::string const page = bytes.substr(one, 4096);
+      if (!isThereTwice) bytes.replace(one, 4096, bytes, other, 4096);
+      bytes.replace(other, 4096, page);
+      std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
+      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+      root.SetAnchorToRoot(file.Get());
+      if (way == "walk") {
+        root.GetBegin();
+        for (HBKey<255> key; root.GetNext(key) != HBPosition::kNoNode;) {
+        }
+      } else if (way == "search") {
+        for (int i = 1; i <= 1000; ++i) root.Get(HBSerialKey<9>(i));
+      } else {
+        std::vector<std::uint64_t> rows;
+        for (std::uint64_t row = 1; row <= 1000; row += 50) rows.push_back(row);
+        HBRowReader(root, {HBKey<10>(HBKey<2>(5))}).Read(rows);
+      }
+      EXPECT_FALSE(file->IsOpen());
+    }
+  }
+}
+
+// It comes back with a link of yesterday, to a page that belongs to the index now. The file would be locked for ever.
+TEST(HBFileDamageTest, ALinkIntoTheIndexEndsTheUse) {
+  TreeFile file;
+  HBPosition root;
+  root.SetAnchorToRoot(file.Get());
+  for (int i = 1; i <= 3000; ++i) {
+    std::string const key = std::to_string(10000 + i) + std::string(200, 'k');
+    root.Put(HBKey<255>(reinterpret_cast<unsigned char const*>(key.data()), 205), "value", 5);
+  }
+  ASSERT_EQ(file->Close(), 0);
+  std::string bytes = ReadFile(file.GetPath());
+  std::size_t const first = 2 * 4096;
+  std::size_t index = bytes.size() - 4096;
+  while (index > first && GetBig16(reinterpret_cast<unsigned char*>(&bytes[index + 12])) != 1) index -= 4096;
+  ASSERT_GT(index, first);
+  PutBig32(reinterpret_cast<unsigned char*>(&bytes[first + 8]), static_cast<std::uint32_t>(index / 4096));
+  std::ofstream(file.GetPath().StdioPath(), std::ios::binary) << bytes;
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  root.SetAnchorToRoot(file.Get());
+  root.GetBegin();
+  for (HBKey<255> key; root.GetNext(key) != HBPosition::kNoNode;) {
+  }
+  EXPECT_FALSE(file->IsOpen());
 }
 
 // What a copy can't read any more stays in the file that it is copied to.

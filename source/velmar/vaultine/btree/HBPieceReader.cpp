@@ -46,17 +46,13 @@ public:
 private:
   // It comes from memory while this one is copied, which takes longer than all the rest.
   void PrefetchNext(std::size_t wanted) {
-    std::uint32_t const next = wanted > HPage::kBlockSize ? GetPage().GetNextPage() : 0;
-    mNext = next ? Pin(next) : nullptr;
+    mNext = wanted > HPage::kBlockSize ? PinNeighbour(true) : nullptr;
     if (!mNext) return;
     unsigned char const* const bytes = mNext->GetPage().GetImage();
     for (std::size_t at = 0; at < HPage::kBlockSize; at += 64) __builtin_prefetch(bytes + at);
   }
   bool NextPage() {
-    if (!mNext) {
-      std::uint32_t const next = GetPage().GetNextPage();
-      mNext = next ? Pin(next) : nullptr;
-    }
+    if (!mNext) mNext = PinNeighbour(true);
     if (!mNext) return false;
     Hold(std::exchange(mNext, nullptr));
     return true;

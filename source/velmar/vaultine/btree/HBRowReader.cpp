@@ -142,8 +142,7 @@ private:
   }
 
   bool NextPage() {
-    std::uint32_t const next = GetPage().GetNextPage();
-    HFrame* const frame = next ? Pin(next) : nullptr;
+    HFrame* const frame = PinNeighbour(true);
     if (!frame) return false;
     Hold(frame);
     mCache.PrefetchPage(mSlot.file, GetPage().GetNextPage());

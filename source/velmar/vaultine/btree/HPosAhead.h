@@ -34,7 +34,9 @@ public:
       }
       for (; pinned < std::min(next, i + kPinned); ++pinned) {
         Coming<Key>& coming = window.pages[pinned % kAhead];
-        coming.frame = Pin(coming.page);
+        coming.frame = mCache.PinPage(2, mSlot.file, coming.page, kPinFindOnly);
+        // Who comes down to it sees whether the disk has brought another one.
+        if (!coming.frame) coming.frame = DescendTo(0, HSubKeys(mSlot.anchorKey, coming.key));
         if (!coming.frame) return Lose();
       }
       Coming<Key>& here = window.pages[i % kAhead];

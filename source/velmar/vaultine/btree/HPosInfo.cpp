@@ -4,6 +4,7 @@
 
 #include "HBFile.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -21,6 +22,31 @@ HSubKeys BehindAllOf(HSubKeys key, int depth) noexcept {
   key.count = depth + 1;
   return key;
 }
+
+// Whether anything in a data page can be found by its entry in the index. Older releases have left pages that begin or end with the node
+// whose list their entry names, or with a second begin of it.
+class LedByIndex : public HPageProof {
+public:
+  LedByIndex(HPage const& index, HSlotPos entry) noexcept : mIndex(index), mEntry(entry) {}
+  bool Fits(HPage const& page) const override {
+    if (page.GetLevel() != 0 || page.CountOf(1) == 0) return true;
+    HBKey<255> key;
+    HBKey<255> entry;
+    page.GetLastKey(key);
+    mIndex.GetKeyOfSlot(mEntry, entry);
+    // What lies before the first entry of an index page belongs to that, too.
+    if (key.Compare(entry) < 0 && !entry.Contains(key) && mIndex.PrevLeaf(mEntry)) return false;
+    HSlotPos const next = mIndex.NextLeaf(mEntry);
+    if (!next) return true;
+    page.GetFirstKey(key);
+    mIndex.GetKeyOfSlot(next, entry);
+    return key.Compare(entry) < 0 || key.Contains(entry);
+  }
+
+private:
+  HPage const& mIndex;
+  HSlotPos const mEntry;
+};
 
 }  // namespace
 
@@ -44,6 +70,34 @@ HPosInfo::~HPosInfo() {
 }
 
 HFrame* HPosInfo::Pin(std::uint32_t page) const { return mCache.PinPage(2, mSlot.file, page); }
+
+HFrame* HPosInfo::PinNeighbour(bool forward) const {
+  struct LedByNeighbour : HPageProof {
+    LedByNeighbour(HPosInfo const& walker, bool forward) noexcept
+        : walker(walker),
+          number(forward ? walker.GetPage().GetNextPage() : walker.GetPage().GetPreviousPage()),
+          forward(forward) {}
+    // Where one link is wrong the index knows the page.
+    bool Fits(HPage const& page) const override {
+      std::uint32_t const back = forward ? page.GetPreviousPage() : page.GetNextPage();
+      if (back == walker.mFrame->GetPageNumber() || page.CountOf(1) == 0) return true;
+      HBKey<255> key;
+      page.GetFirstKey(key);
+      HSubKeys const keys(key);
+      HFrame* const index = walker.DescendTo(1, keys, number);
+      if (!index) return false;
+      HNode const entry = index->GetPage().GetNode(index->GetPage().FindEntry(keys));
+      bool const isNamed = entry.DataLength() == 4 && GetBig32(entry.Data()) == number;
+      walker.mCache.UnpinPage(2, index);
+      return isNamed;
+    }
+    HPosInfo const& walker;
+    std::uint32_t const number;
+    bool const forward;
+  };
+  LedByNeighbour const proof(*this, forward);
+  return proof.number ? mCache.PinPage(2, mSlot.file, proof.number, 0, nullptr, &proof) : nullptr;
+}
 
 void HPosInfo::Unpin() noexcept {
   if (!mFrame) return;
@@ -120,11 +174,13 @@ bool HPosInfo::Locate(Search& search, Nearby nearby) {
   return found;
 }
 
-HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
+HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key, std::uint32_t inReading) const {
   std::uint32_t next = 1;
+  HFrame* found = nullptr;
   // Each page lies one level below its parent; a page that names itself or a higher one would never end.
   std::uint16_t above = HPage::kMostLevels + 1;
   while (next != 0 && above != level + 1) {
+    if (next == inReading) return nullptr;
     bool pinned = false;
     HFrame* const frame = mCache.FindIndexPage(mSlot.file, next, pinned);
     if (!frame) return nullptr;
@@ -136,6 +192,9 @@ HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
     if (sound && here > level) {
       HSlotPos const entry = page.FindEntry(key);
       if (page.GetNode(entry).DataLength() == 4) next = page.GetEntryPage(entry);
+      LedByIndex const proof(page, entry);
+      if (next != inReading && (next == 0 || here == level + 1))
+        found = mCache.PinPage(2, mSlot.file, next, 0, nullptr, &proof);
     }
     if (pinned) mCache.UnpinPage(2, frame);
     if (sound && here <= level) return Pin(1);  // the root is no higher
@@ -145,9 +204,8 @@ HFrame* HPosInfo::DescendTo(std::uint16_t level, HSubKeys const& key) const {
     }
     above = here;
   }
-  HFrame* const frame = Pin(next);
-  if (!frame || frame->GetPage().GetLevel() == level) return frame;
-  mCache.UnpinPage(2, frame);
+  if (!found || found->GetPage().GetLevel() == level) return found;
+  mCache.UnpinPage(2, found);
   mSlot.file->ForceClose(824);
   return nullptr;
 }
@@ -353,8 +411,7 @@ bool HPosInfo::LeavePage(bool forward) {
   std::uint16_t const level = mSlot.current.level;
   // The end of the list lies in the second page, what follows it in the third at the latest.
   for (int pages = 0; pages < 3; ++pages) {
-    std::uint32_t const next = forward ? GetPage().GetNextPage() : GetPage().GetPreviousPage();
-    HFrame* const frame = next ? Pin(next) : nullptr;
+    HFrame* const frame = PinNeighbour(forward);
     if (!frame) return false;
     Hold(frame);
     mCache.PrefetchPage(mSlot.file, forward ? GetPage().GetNextPage() : GetPage().GetPreviousPage());

@@ -88,8 +88,9 @@ protected:
 
   HPage const& GetPage() const noexcept { return mFrame->GetPage(); }
   HFrame* Pin(std::uint32_t page) const;
-  void Hold(HFrame* frame) noexcept;  // takes over the pin
-  void Lose() noexcept;               // the anchor is gone, or a page could not be read
+  HFrame* PinNeighbour(bool forward) const;  // null at the end of the file
+  void Hold(HFrame* frame) noexcept;         // takes over the pin
+  void Lose() noexcept;                      // the anchor is gone, or a page could not be read
 
   // The page to which the index leads with the begin of a list, when that has begun in an earlier one, where the walker stands
   // then. Else 0.
@@ -97,7 +98,8 @@ protected:
   bool Locate(Search& search, Nearby nearby);
   void AppendChildren(std::string& nodes, std::size_t most);
   static bool SearchPage(HPage const& page, Search& search) noexcept;
-  HFrame* DescendTo(std::uint16_t level, HSubKeys const& key) const;
+  // Null when the way leads over a page that this thread is reading in: it would wait for itself.
+  HFrame* DescendTo(std::uint16_t level, HSubKeys const& key, std::uint32_t inReading = kNoPage) const;
   // Whether the index leads with a key to the page in hand. What lies before the first node of the next page may still
   // belong there: its entry names the node that was the first once.
   bool BelongsHere(HSubKeys const& key) const;

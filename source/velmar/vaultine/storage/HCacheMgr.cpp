@@ -208,7 +208,8 @@ std::uint32_t HCacheMgr::GetMaxHashDepth() const {
 
 // --- Pinning -----------------------------------------------------------------------------------------------
 
-HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFrame* hint) {
+HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFrame* hint,
+                           HPageProof const* proof) {
   HFrame* frame = hint && hint->TryPin(file, page) ? hint : nullptr;
   std::uint32_t const hash = Hash(file, page);
   if (!frame) {
@@ -219,7 +220,7 @@ HFrame* HCacheMgr::PinPage(int, HBFile* file, std::uint32_t page, int mode, HFra
     }
   }
   bool const hit = frame != nullptr;
-  if (!hit) frame = PinThroughBucket(file, page, hash, mode);
+  if (!hit) frame = PinThroughBucket(file, page, hash, mode, proof);
   if (frame) {
     if (!frame->mUsed.load(std::memory_order_relaxed)) frame->mUsed.store(true, std::memory_order_relaxed);
     if (mode & (kPinShared | kPinExclusive | kPinTryExclusive)) frame = LockPinned(frame, file, page, mode);
@@ -256,7 +257,8 @@ HFrame* HCacheMgr::FindIndexPage(HBFile* file, std::uint32_t page, bool& pinned)
   return frame;
 }
 
-HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode) {
+HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode,
+                                    HPageProof const* proof) {
   Stripe& stripe = StripeOf(hash);
   HFrame* spare = nullptr;
   std::unique_lock lock(stripe.mutex);
@@ -291,7 +293,7 @@ HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint3
   lock.unlock();
 
   mFaultCount.fetch_add(1, std::memory_order_relaxed);
-  Error const error = ReadPage(*spare, file, page, mode);
+  Error const error = ReadPage(*spare, file, page, mode, proof);
   if (error == 0) {
     if (!spare->GetPage().IsWhole() && !(mode & kPinRawRead))
       mDamagedReads.fetch_add(1, std::memory_order_relaxed);

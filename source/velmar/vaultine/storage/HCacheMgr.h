@@ -28,6 +28,16 @@ enum PinMode : int {
   kPinTryExclusive = 0x80,  // no pin when the frame's lock is busy
 };
 
+// What whoever was led to a page knows of it. A disk may bring back another one, or one of yesterday: it is asked of each page
+// that comes from the database, and false closes the file.
+class HPageProof {
+public:
+  virtual bool Fits(HPage const& page) const = 0;
+
+protected:
+  ~HPageProof() = default;
+};
+
 // What FlushFile does.
 enum FlushMode : int {
   kFlushLocked = 0x01,      // the caller holds the file's storage lock
@@ -60,7 +70,8 @@ public:
 
   // Null when the page can't be had. The tag names the caller in diagnostics; the hint is the frame where the
   // caller last saw the page.
-  HFrame* PinPage(int tag, HBFile* file, std::uint32_t page, int mode = 0, HFrame* hint = nullptr);
+  HFrame* PinPage(int tag, HBFile* file, std::uint32_t page, int mode = 0, HFrame* hint = nullptr,
+                  HPageProof const* proof = nullptr);
   void UnpinPage(int tag, HFrame* frame);
   // Begins to bring a page that is in the cache to the processor, for someone who will soon want it.
   void PrefetchPage(HBFile const* file, std::uint32_t page) const noexcept {
@@ -245,11 +256,12 @@ private:
   bool TakeOverFrame(HFrame& frame);
   void GiveBack(HFrame& frame);
 
-  HFrame* PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode);
+  HFrame* PinThroughBucket(HBFile* file, std::uint32_t page, std::uint32_t hash, int mode,
+                           HPageProof const* proof);
   HFrame* LockPinned(HFrame* frame, HBFile* file, std::uint32_t page, int mode);
   static void ReleaseLock(HFrame& frame, std::uint8_t side) noexcept;
 
-  static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode);
+  static Error ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode, HPageProof const* proof);
   static Error WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                            std::uint32_t count);
   void PutAside(HFrame& frame, HBFile& file);

@@ -31,7 +31,8 @@ namespace Velmar {
 
 // --- Reading -----------------------------------------------------------------------------------------------
 
-Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode) {
+Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int mode,
+                          HPageProof const* proof) {
   if (!file) return -1;
   MemoryReserve const reserve;  // for the cipher: others wait for the page
   bool const tolerant = (mode & kPinTolerant) || file->IsInRecoverCode();
@@ -69,6 +70,8 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
   if (image.IsFree() && !tolerant && !(mode & kPinNoFreeCheck)) return fail(824, "unexpected free page");
   if (!(mode & kPinRawRead) && !image.FromDiskFmt(mode & kPinTolerant) && !HBTree::Get().MendPage(image))
     return fail(824, "invalid slot table");
+  // A page that was put aside may be amid a change of its index. Whoever verifies a file reads what there is.
+  if (proof && !tolerant && count != 0 && !proof->Fits(image)) return fail(824, "another page in its place");
   return 0;
 }
 
