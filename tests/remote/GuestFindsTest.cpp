@@ -19,6 +19,7 @@
 #include "DBQueryProgramRunner.h"
 #include "DBRelatedSet.h"
 #include "DBRequestSet.h"
+#include "DBValueListIter.h"
 #include "HBStreams.h"
 #include "HBSupplier.h"
 #include "Liar.h"
@@ -1141,6 +1142,33 @@ TEST_F(GuestFindsTest, ValueListsAreTheSame) {
       }
     }
   }
+}
+
+// Others of his process have the same list, and keep it when he gives that up.
+TEST_F(GuestFindsTest, ValueListsHaveWhatAGuestHasNotDeletedYet) {
+  AddOrder(u"Mia", u"1", u"1");
+  DBValueList customers(*file, KUnknown);
+  ASSERT_EQ(customers.Create(), 0);
+  ASSERT_EQ(customers.SetName(u"Customers"), 0);
+  customers.SetType(DBValueList::kFieldValues);
+  customers.SetPrimaryFieldSpec(DBFieldSpec(orders, KeyOf(*file, u"Customer")));
+  ASSERT_EQ(customers.Commit(), 0);
+  Users users(*this, kLogins[0]);
+  auto const hasMia = [&] {
+    DBValueListIterPtr const values(DBValueList(*users.guest, customers.GetKey()),
+                                    DBRecordCursor(*users.guest, orders), kDataText,
+                                    users.guest->GetLocale());
+    return values->FindValue(Text(u"Mia")) >= 0;
+  };
+  DBTransaction changes;
+  DBRecordCursor last(*users.guest, orders);
+  last.GetEnd();
+  ASSERT_TRUE(last.GetPrev());
+  ASSERT_EQ(Get(last, u"Customer"), "Mia");
+  ASSERT_EQ(last.Delete(changes), 0);
+  EXPECT_TRUE(InCopy(hasMia));
+  changes.Abort();
+  EXPECT_TRUE(InCopy(hasMia));
 }
 
 // A commit changes it, and there is one whenever it comes: a guest who needs it goes by the records, and by what his host says.

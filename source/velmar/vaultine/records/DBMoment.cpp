@@ -60,7 +60,12 @@ void DBMoment::BeginAtHost(Tables first, Tables last, int attempt) {
   DBFileUser const& fileUser = first->cursor->GetRecordFileUser();
   std::unique_ptr<DBHostMoment> host = DBHostMoment::sBegin(fileUser, std::move(tables), attempt != 0);
   for (; first != last; ++first) {
-    first->rows->BeginAtHost(*host, fileUser, first->cursor->GetTableProxy().GetMasterRecList());
+    // What its user has deleted is still in the file.
+    DBTableProxy& table = first->cursor->GetTableProxy();
+    DBAbstractRidList& all = first->cursor->HasAccessFlag(DBCursor::kInFile)
+                                 ? first->file->GetMasterRecList(table.GetTableKey())
+                                 : table.GetMasterRecList();
+    first->rows->BeginAtHost(*host, fileUser, all);
     DBCursorValues::SetFormerRows(*first->cursor, first->rows);
   }
   if (host->IsKept()) host->Follow(true);  // others may have changed the lists already
