@@ -1171,6 +1171,26 @@ TEST_F(GuestFindsTest, ValueListsHaveWhatAGuestHasNotDeletedYet) {
   EXPECT_TRUE(InCopy(hasMia));
 }
 
+// Somebody has deleted it at the host, and nobody has needed it since.
+TEST_F(GuestFindsTest, ValueListsAreNotEmptyForWantOfAnIndex) {
+  Users users(*this, kLogins[0]);
+  DBFieldValuesSpec spec;
+  spec.primary = DBFieldSpec(orders, KeyOf(*file, u"Customer"));
+  auto const countValues = [&](DBFileUser& fileUser) {
+    RefCountedObjPtr<DBValueListData> data;
+    Task task(3, Task::kCancellable, 0, 0);
+    bool more = false;
+    EXPECT_EQ(DBFieldValues(fileUser, spec).GenerateSome(data, task, u"", 0, more), 0);
+    return data->GetCount();
+  };
+  std::uint32_t const count = countValues(*users.local);
+  EXPECT_EQ(InCopy([&] { return countValues(*users.guest); }), count);
+  ASSERT_EQ(DBIndexSet::Create(*file, orders, KeyOf(*file, u"Customer"))->DeleteIndex(), 0);
+  AddOrder(u"Ann", u"1", u"1");
+  users.Follow();
+  EXPECT_EQ(InCopy([&] { return countValues(*users.guest); }), count);
+}
+
 // A commit changes it, and there is one whenever it comes: a guest who needs it goes by the records, and by what his host says.
 TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
   AddFields({{u"Only", kDataText, 0, DBField::kUnique}});
