@@ -192,6 +192,35 @@ protected:
     for (HBSerialKey<9> row; each.NextRid(row);) rows.push_back(row.GetValue());
     return rows;
   }
+  // The records with the next lower values, for some orders.
+  Rows LookUp(DBFileUser& fileUser, Table const& table) const {
+    Rows rows;
+    for (std::uint64_t row = 1; row <= 20; ++row) {
+      HBSerialKey<9> found(0);
+      DBRecordCursor const order(fileUser, all.alias, HBSerialKey<9>(row));
+      static_cast<void>(order.FindLookupRow(table.alias, 1, DBCursor::kLookupLower, found));
+      rows.push_back(found.GetValue());
+    }
+    return rows;
+  }
+  std::uint32_t CountCustomers(DBFileUser& fileUser) const {
+    DBFieldValuesSpec spec;
+    spec.primary = DBFieldSpec(orders, KeyOf(fileUser, u"Customer"));
+    RefCountedObjPtr<DBValueListData> data;
+    Task task(3, Task::kCancellable, 0, 0);
+    bool more = false;
+    EXPECT_EQ(DBFieldValues(fileUser, spec).GenerateSome(data, task, u"", 0, more), 0);
+    return data->GetCount();
+  }
+  // Guests hear of it with the next commit.
+  void DeleteIndexes(std::initializer_list<char16_t const*> names) {
+    for (char16_t const* const name : names)
+      ASSERT_EQ(DBIndexSet::Create(*file, orders, KeyOf(*file, name))->DeleteIndex(), 0);
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(100));
+    ASSERT_EQ(Put(order, changes, u"Price", u"5"), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
   template <class Ask>
   static auto InCopy(Ask&& ask) {
     HostWork::sIsWanted = false;
@@ -1171,24 +1200,30 @@ TEST_F(GuestFindsTest, ValueListsHaveWhatAGuestHasNotDeletedYet) {
   EXPECT_TRUE(InCopy(hasMia));
 }
 
-// Somebody has deleted it at the host, and nobody has needed it since.
-TEST_F(GuestFindsTest, ValueListsAreNotEmptyForWantOfAnIndex) {
-  Users users(*this, kLogins[0]);
-  DBFieldValuesSpec spec;
-  spec.primary = DBFieldSpec(orders, KeyOf(*file, u"Customer"));
-  auto const countValues = [&](DBFileUser& fileUser) {
-    RefCountedObjPtr<DBValueListData> data;
-    Task task(3, Task::kCancellable, 0, 0);
-    bool more = false;
-    EXPECT_EQ(DBFieldValues(fileUser, spec).GenerateSome(data, task, u"", 0, more), 0);
-    return data->GetCount();
+// Somebody has deleted it at the host. Those of former releases build no other for a guest.
+TEST_F(GuestFindsTest, ValuesAreThereWithoutAnIndex) {
+  class BuildsNone final : public RCTransaction {
+  public:
+    using RCTransaction::RCTransaction;
+    bool Perform() override {
+      ResetPerformPush();
+      Push(unistring());
+      Push(std::uint16_t{0});
+      return true;
+    }
   };
-  std::uint32_t const count = countValues(*users.local);
-  EXPECT_EQ(InCopy([&] { return countValues(*users.guest); }), count);
-  ASSERT_EQ(DBIndexSet::Create(*file, orders, KeyOf(*file, u"Customer"))->DeleteIndex(), 0);
-  AddOrder(u"Ann", u"1", u"1");
-  users.Follow();
-  EXPECT_EQ(InCopy([&] { return countValues(*users.guest); }), count);
+  Table const tiers = AddWay(u"Tiers", {{u"Price", u"Quantity"}});
+  Users users(*this, kLogins[0]);
+  std::uint32_t const count = CountCustomers(*users.local);
+  Rows const nearest = LookUp(*users.local, tiers);
+  EXPECT_LT(std::count(nearest.begin(), nearest.end(), 0u), 20);
+  Liar::Tell<BuildsNone>(85, nullptr);
+  for (bool const isDeleted : {false, true}) {
+    if (isDeleted) DeleteIndexes({u"Customer", u"Quantity"});
+    users.Follow();
+    EXPECT_EQ(InCopy([&] { return CountCustomers(*users.guest); }), count);
+    EXPECT_EQ(InCopy([&] { return LookUp(*users.guest, tiers); }), nearest);
+  }
 }
 
 // A commit changes it, and there is one whenever it comes: a guest who needs it goes by the records, and by what his host says.
@@ -1211,31 +1246,12 @@ TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
     changes.Add(0, news);
     changes.CountCommit();
   });
-  auto const lookUp = [&](DBFileUser& fileUser) {
-    Rows rows;
-    for (std::uint64_t row = 1; row <= 20; ++row) {
-      HBSerialKey<9> found(0);
-      DBRecordCursor const order(fileUser, all.alias, HBSerialKey<9>(row));
-      static_cast<void>(order.FindLookupRow(larger.alias, 1, DBCursor::kLookupLower, found));
-      rows.push_back(found.GetValue());
-    }
-    return rows;
-  };
-  auto const countValues = [&](DBFileUser& fileUser) {
-    DBFieldValuesSpec spec;
-    spec.primary = DBFieldSpec(orders, KeyOf(fileUser, u"Customer"));
-    RefCountedObjPtr<DBValueListData> data;
-    Task task(3, Task::kCancellable, 0, 0);
-    bool more = false;
-    EXPECT_EQ(DBFieldValues(fileUser, spec).GenerateSome(data, task, u"", 0, more), 0);
-    return data->GetCount();
-  };
   Requests const five{{{{u"Quantity", u"5"}}}};
   EXPECT_EQ(InCopy([&] { return Find(*users.guest, five); }), Find(*users.local, five));
-  EXPECT_EQ(InCopy([&] { return countValues(*users.guest); }), countValues(*users.local));
-  Rows const nearest = lookUp(*users.local);
+  EXPECT_EQ(InCopy([&] { return CountCustomers(*users.guest); }), CountCustomers(*users.local));
+  Rows const nearest = LookUp(*users.local, larger);
   EXPECT_LT(std::count(nearest.begin(), nearest.end(), 0u), 20);
-  EXPECT_EQ(InCopy([&] { return lookUp(*users.guest); }), nearest);
+  EXPECT_EQ(InCopy([&] { return LookUp(*users.guest, larger); }), nearest);
   DBRecordCursor order(*users.guest, orders, HBSerialKey<9>(3));
   EXPECT_EQ(InCopy([&] { return Put(order, transaction, u"Only", u"A1"); }), 0);
   EXPECT_EQ(transaction.Commit(), 504);

@@ -4,6 +4,7 @@
 #include "DBFile.h"
 #include "DBFileUser.h"
 #include "DBHistogram.h"
+#include "DBRidList.h"
 #include "DBTaskKind.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexEntries.h"
@@ -77,6 +78,11 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
   for (int attempt = 0; attempt < 10; ++attempt) {
     if (DBError const error = DBIndexContext::Get().Build(field, GetOption(kind)); error != 0) return error;
     if (tree.GetIndexPosition(position, kind)) return 0;
+  }
+  // Without records there is none. But hosts of former releases build none for a guest after somebody has deleted it.
+  if (file->GetSupplier() && !owner.GetMainFile()->GetMasterRecList(table).IsClear()) {
+    position = HBPosition();
+    return kErrorNotPossible;
   }
   return kErrorNoIndex;
 }

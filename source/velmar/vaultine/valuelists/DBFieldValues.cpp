@@ -111,8 +111,7 @@ DBError DBFieldValues::OpenIndex() {
   DBError const error =
       DBIndexTree::Open(mIndex, *mPrimary, mSpec.byWord ? DBIndexTree::kByWord : DBIndexTree::kByValue);
   mHasIndex = error == 0;
-  // Without records there is none. But a guest may hear that somebody has deleted it, and can't build another one.
-  mIgnoresIndex = IsIndexOutOfReach(error) || (error == kErrorNoIndex && !GetAllRows().IsClear()) ||
+  mIgnoresIndex = IsIndexOutOfReach(error) ||
                   (error == kErrorCannotIndex && mPrimary->HasOptions(DBField::kNotIndexable));
   return error == kErrorNoIndex || mIgnoresIndex ? DBError() : error;
 }
