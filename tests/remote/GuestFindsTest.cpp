@@ -1226,6 +1226,30 @@ TEST_F(GuestFindsTest, ValuesAreThereWithoutAnIndex) {
   }
 }
 
+// The field's definition still asks for it.
+TEST_F(GuestFindsTest, GuestsGetAnIndexThatSomebodyHasDeleted) {
+  AddFields({{u"Only", kDataText, 0, DBField::kUnique}});
+  ChangeField(u"Customer", [](DBField& customer) { customer.SetValidationOptions(DBField::kExisting); });
+  DBTransaction changes;
+  DBRecordCursor taken(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(taken, changes, u"Only", u"A1"), 0);
+  ASSERT_EQ(changes.Commit(), 0);
+  Users users(*this, kLogins[0]);
+  auto const enter = [&](char16_t const* name, char16_t const* value) {
+    DBRecordCursor order(*users.guest, orders, HBSerialKey<9>(3));
+    DBError const error = Put(order, changes, name, value);
+    changes.Abort();
+    return error;
+  };
+  for (bool const isDeleted : {false, true}) {
+    if (isDeleted) DeleteIndexes({u"Customer", u"Only"});
+    users.Follow();
+    EXPECT_EQ(enter(u"Only", u"A1"), 504);
+    EXPECT_EQ(enter(u"Customer", u"Nobody"), 505);
+    EXPECT_EQ(enter(u"Customer", u"Ann"), 0);
+  }
+}
+
 // A commit changes it, and there is one whenever it comes: a guest who needs it goes by the records, and by what his host says.
 TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
   AddFields({{u"Only", kDataText, 0, DBField::kUnique}});

@@ -2,6 +2,7 @@
 
 #include "DBField.h"
 #include "DBFieldCatalog.h"
+#include "DBIndexTree.h"
 #include "DBKeys.h"
 #include "DBTable.h"
 #include "vaultine/locks/DBLockError.h"
@@ -164,9 +165,15 @@ bool RCBuildIndex::Perform() {
   DBError error = kErrorFileClosed;
   if (RefCountedObjPtr<NetGuestFile> const guest = FindGuest(*this)) {
     NetGuestFile::Turn const turn(*guest);
-    if (turn && IsTable(guest->GetFileUser(), table) && field.IsValidSerialKey())
-      error = DBField(guest->GetFileUser(), HBSerialKey<5>(table), HBSerialKey<5>(field))
-                  .BuildIndexIfMissing(options);
+    if (turn && IsTable(guest->GetFileUser(), table) && field.IsValidSerialKey()) {
+      DBFileUser& fileUser = guest->GetFileUser();
+      DBField wanted(fileUser, HBSerialKey<5>(table), HBSerialKey<5>(field));
+      error = wanted.BuildIndexIfMissing(options);
+      // Its definition may still ask for one that somebody has deleted.
+      DBIndexTree const tree(fileUser.GetMainFile(), HBSerialKey<5>(table), HBSerialKey<5>(field));
+      bool const isGone = (DBIndexTree::GetKinds(options) & ~tree.GetKinds()) != 0;
+      if (error == 0 && isGone) error = DBIndexContext::Get().Build(wanted, options);
+    }
   }
   bool isSelfConflict = false;
   unistring const names = GetHolders(error, isSelfConflict);
