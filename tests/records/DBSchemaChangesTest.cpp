@@ -54,6 +54,23 @@ protected:
     EXPECT_EQ(transaction.Commit(), 0);
     return cursor;
   }
+  void DeleteOrders() {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  // Another table, by the same key.
+  void MakeOrdersAnew(std::vector<Field> const& fields) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    DBTable table(schema.GetTableCatalog(), KUnknown);
+    ASSERT_EQ(table.Create(&orders), 0);
+    ASSERT_EQ(table.SetName(u"Orders"), 0);
+    ASSERT_EQ(table.Commit(), 0);
+    AddFields(schema, fields);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   std::string GetAll(DBFileUser& fileUser, std::initializer_list<char16_t const*> names) const {
     std::string text;
     DBRecordCursor cursor(fileUser, orders);
@@ -427,27 +444,27 @@ TEST_F(DBSchemaChangesTest, DeletedTablesHearOfNoEditsUntilTheyComeAgain) {
   std::set<DBCatalog*> const& told = static_cast<User&>(*file).told;
   DBFieldCatalog& fields = file->GetTableProxy(orders).GetFieldCatalog();
   EXPECT_EQ(told.count(&fields), 1u);
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
-    ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  DeleteOrders();
   EXPECT_EQ(told.count(&fields), 0u);
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
-    DBTable table(schema.GetTableCatalog(), KUnknown);
-    ASSERT_EQ(table.Create(&orders), 0);
-    ASSERT_EQ(table.SetName(u"Orders"), 0);
-    ASSERT_EQ(table.Commit(), 0);
-    AddFields(schema, {{u"Due", kDataNumber}});
-    ASSERT_EQ(schema.Commit(), 0);
-  }
+  MakeOrdersAnew({{u"Due", kDataNumber}});
   EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Due").GetDataType(), kDataNumber);
   Change(*file, u"Due", [](DBField& field) { field.SetDataType(kDataDate); });
   EXPECT_EQ(FieldOf(DBRecordCursor(*file, orders), u"Due").GetDataType(), kDataDate);
   EXPECT_EQ(own.CloseFileUser(file), 0);
+}
+
+TEST_F(DBSchemaChangesTest, ATableWithTheKeyOfADeletedOneKeepsItsRecords) {
+  DBSession other;
+  std::shared_ptr<DBFileUser> second = OpenSecond(other);
+  EXPECT_EQ(GetAll(*second, {u"Customer"}), "Ann | Ann | Ann | ");
+  DeleteOrders();
+  MakeOrdersAnew({{u"Customer", kDataText}, {u"Quantity", kDataNumber}, {u"Price", kDataNumber}});
+  AddOrder(u"Ben", u"1", u"2");
+  other.ProcessNotifications();
+  for (DBFileUser* const user : {&*file, &*second}) EXPECT_EQ(GetAll(*user, {u"Customer"}), "Ben | ");
+  EXPECT_EQ(other.CloseFileUser(second), 0);
+  Reopen();
+  EXPECT_EQ(GetAll(*file, {u"Customer"}), "Ben | ");
 }
 
 // Else they would have values by the former definition for good.

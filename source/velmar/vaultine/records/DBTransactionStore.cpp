@@ -311,6 +311,11 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
   bool const isTemporary = table.proxy->HasOwnRecords();
   HBFile* const where = isTemporary ? fileUser->GetTempFile() : &main;
   DBRidList* const list = isTemporary ? nullptr : &main.GetMasterRecList(key);
+  if (list && !list->IsValid()) {  // that of a deleted table, whose key this one has
+    HBKey<15> path;
+    path.Concat(key, KMasterList);
+    list->Initialize(HBPosition(&main, KNull), path, true);
+  }
   HBKey<15> records;
   records.Concat(key, KItems);
   HBPosition rows(where, records);

@@ -252,13 +252,18 @@ DBError DBTableCatalog::StoreCommitted() {
 void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& table) {
   if (DBHost* const host = fileUser.GetHost()) return host->NoteEdited(fileUser, table);
   HBPosition(fileUser.GetMainFile(), table).Delete(KGlobal);  // whose pictures would stay
+  // Reads the last number of a record while it is there.
+  DBTableFacts& facts = fileUser.GetMainFile()->GetTableFacts(table);
+  static_cast<void>(facts.TakeRowIds(fileUser.GetMainFile(), table, 0));
   // Who has never used the table gets no proxy for it any more.
   DBTableProxy* const used = fileUser.FindTableProxy(table);
   used ? used->DeleteAllRows() : DBTableProxy(fileUser, table).DeleteAllRows();
   // The list of all records is one for all sessions, and would come back. Whoever has the file has taken the list before that.
+  // Its node goes, too: if another table gets the key, the first commit there makes a new one.
   DBRidList& rows = fileUser.GetMainFile()->GetMasterRecList(table);
   rows.Grab();
   rows.Clear();
+  rows.Disassociate();
   rows.Release();
   // Its pictures go when nobody has them in his hands any more, and with them their files outside.
   HBPosition node;
@@ -270,7 +275,7 @@ void DBTableCatalog::DeleteData(DBFileUser& fileUser, HBSerialKey<5> const& tabl
   bool const hasLibrary = std::erase(parts, HBKey<30>(KLibrary)) != 0;
   for (HBKey<30> const& part : parts) node.Delete(part);
   if (!hasLibrary) HBPosition(fileUser.GetMainFile(), KNull).Delete(table);
-  fileUser.GetMainFile()->GetTableFacts(table).Forget();
+  facts.Forget();
 }
 
 // A host deletes the records himself. And whoever waits for his turn to edit a copy must not keep what the one before him needs.

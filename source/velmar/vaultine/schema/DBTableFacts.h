@@ -122,11 +122,12 @@ public:
     std::lock_guard const lock(mMutex);
     mKeptRow = last;
   }
-  // The table has been deleted; another one may get its key.
+  // The table has been deleted. Another one may get its key, but not the numbers of its records: guests know these as gone.
   void Forget() {
     std::lock_guard const lock(mMutex);
-    mHasRowIds = mIsInOpening = false;
-    mLastRow = mStoredRow = mKeptRow = mRowBefore = 0;
+    mIsInOpening = false;
+    mStoredRow = mLastRow;  // nothing is stored before somebody takes the next one
+    mKeptRow = mRowBefore = 0;
     mDeleted.clear();
     mLosses.clear();
     mHasNoIndex = false;
