@@ -32,6 +32,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
+#include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/valuelists/DBFieldValues.h"
@@ -1413,6 +1414,12 @@ protected:
     HBKey<15> answer;
     HBKey<15> data;
   };
+  void AddSlowOrders() {
+    AddFields({{u"Slow", kDataNumber, DBField::kUnstored, 0,
+                u"While ( [ i = 0 ] ; i < 200 ; [ i = i + 1 ; "
+                u"n = While ( [ j = 0 ] ; j < 20000 ; [ j = j + 1 ] ; j ) ] ; n + Quantity )"}});
+    AddOrders(3000);  // each of which takes some hundredths of a second
+  }
 };
 
 TEST_F(GuestProgramsTest, TellOnlyWhatTheLoginMaySee) {
@@ -1619,10 +1626,7 @@ TEST_F(GuestProgramsTest, ReachNoOtherFile) {
 // While the host works for somebody others go on. Whoever doesn't want to wait any longer keeps it from going on, and himself from
 // waiting for it with what he does next.
 TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
-  AddFields({{u"Slow", kDataNumber, DBField::kUnstored, 0,
-              u"While ( [ i = 0 ] ; i < 200 ; [ i = i + 1 ; "
-              u"n = While ( [ j = 0 ] ; j < 20000 ; [ j = j + 1 ] ; j ) ] ; n + Quantity )"}});
-  AddOrders(3000);  // each of which takes some hundredths of a second
+  AddSlowOrders();
   Users users(*this, kLogins[0]);
   Users others(*this, kLogins[1]);
   struct Impatient : TaskHandler {
@@ -1647,6 +1651,22 @@ TEST_F(GuestProgramsTest, EndWhenTheirUserHasEnough) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_TRUE(haveOthersFound);
   EXPECT_FALSE(Find(*users.guest, {{{{u"Quantity", u"3"}}}}).empty());
+}
+
+// Else he would take it for a find that he has given up himself.
+TEST_F(GuestProgramsTest, TellWhoIsThrownOutThatHisHostIsLost) {
+  AddSlowOrders();
+  Users users(*this, kLogins[0]);
+  Program find(*users.guest);
+  find.AddFind({DBFieldSpec(orders, KeyOf(*file, u"Slow")), DBFinder::kFindDuplicates});
+  GuestIndex& guests = DBSession::GetNetHostSession(false)->GetIndex();
+  RefCountedObjPtr<NetGuestFile> const guest = guests.GetGuests(file->GetSerialNumber()).front();
+  std::thread host([&] {
+    EXPECT_TRUE(WaitFor([&] { return guest->IsAtWork(); }));
+    guests.Remove(guest->GetId(), true);
+  });
+  EXPECT_EQ(find.Run(), kErrorHostLost);
+  host.join();
 }
 
 // Whose disk is full by the time when they have found something. Guests would take it for nothing.

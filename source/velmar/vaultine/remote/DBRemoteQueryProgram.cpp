@@ -383,6 +383,8 @@ void DBRemoteQueryProgram::PerformOperation() {
     DBQueryProgram::ShowProgram(*program, nullptr, false);
     MemoryReserve::Pause const untilItsEnd;  // formulas may take any amount
     if (turn) error = RunForGuest(*guest, *program, &mHasSearched);
+    // Whoever is thrown out amid it has stopped nothing, and may hear so before his line is cut.
+    if (error == kErrorCancelled && guest->IsLeaving() && !guest->hasEnough) error = kErrorHostLost;
     DBQueryProgram::ShowProgram(*program, nullptr, true);
   }
   for (auto const& [table, place] : FindRecordsAlong(*program)) {
