@@ -50,6 +50,10 @@ public:
                 HBAbstractKey& account) override {
     return mHost.Login(fileUser, credentials, newPassword, account);
   }
+  DBError CheckLogin(DBFileUser& fileUser, DBAuthenticationInfo const& credentials,
+                     HBAbstractKey& account) override {
+    return mHost.CheckLogin(fileUser, credentials, account);
+  }
   void Logout(DBFileUser const& fileUser) override { mHost.Logout(fileUser); }
   DBError Reconnect(DBSession& session, unistring const& standby) override {
     return mHost.Reconnect(session, standby);

@@ -265,6 +265,29 @@ TEST_F(GuestRightsTest, RightsEndAtOnceForEverybody) {
   EXPECT_FALSE(tom.file->HasGlobalAccess());
 }
 
+// A clerk has her boss approve something, and he tries her password.
+TEST_F(GuestRightsTest, WhoChecksAnothersPasswordStaysHimself) {
+  AddGuest(u"Boss", u"oak", DBPrivileges::KFullAccess());
+  AddGuest(u"Clerk", u"ink", DBPrivileges::KReadOnly());
+  struct {
+    unistring who, password, other, othersPassword;
+  } const cases[] = {{u"Boss", u"oak", u"Clerk", u"ink"}, {u"Clerk", u"ink", u"Boss", u"oak"}};
+  for (auto const& [who, password, other, othersPassword] : cases) {
+    SCOPED_TRACE(who.ToUTF8());
+    Guest guest(path, who, password);
+    ASSERT_EQ(guest.error, 0);
+    DBAuthenticationInfo right(other, othersPassword);
+    DBAuthenticationInfo wrong(other, password);
+    HBKey<15> account(KNull);
+    EXPECT_EQ(guest.file->GetUserAccountCatalog().LoginValid(wrong, account), 212);
+    EXPECT_EQ(guest.file->GetUserAccountCatalog().LoginValid(right, account), 0);
+    EXPECT_EQ(account, DBUserAccount(*file, other).GetKey());
+    RefCountedObjPtr<NetGuestFile> const atHost =
+        DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
+    EXPECT_EQ(atHost->GetFileUser().GetUserNameW(), who);
+  }
+}
+
 // He is just getting an index that somebody hides from him.
 TEST_F(GuestRightsTest, NobodyLosesHisHostWithHisRights) {
   std::string words;

@@ -130,6 +130,7 @@ private:
   std::int32_t GetFileId() const noexcept override { return 0; }
   DBHostIdentity GetIdentity() const override { return {}; }
   DBError Login(DBFileUser&, DBAuthenticationInfo&, unistring const*, HBAbstractKey&) override { return 0; }
+  DBError CheckLogin(DBFileUser&, DBAuthenticationInfo const&, HBAbstractKey&) override { return 0; }
   void Logout(DBFileUser const&) override {}
   DBError Reconnect(DBSession&, unistring const&) override { return 0; }
   void NoteChanged(HBSerialKey<5> const&, HBSerialKey<9> const&) override {}

@@ -37,6 +37,9 @@ public:
   // With a new password that of the account is changed, too.
   virtual DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
                         HBAbstractKey& account) = 0;
+  // Whether he would let somebody in, and with which account. The login that there is stays.
+  virtual DBError CheckLogin(DBFileUser& fileUser, DBAuthenticationInfo const& credentials,
+                             HBAbstractKey& account) = 0;
   virtual void Logout(DBFileUser const& fileUser) = 0;
   // To the same machine, or to another one that stands by for it and has its files. The session may be asked about its certificate.
   virtual DBError Reconnect(DBSession& session, unistring const& standby = {}) = 0;

@@ -247,6 +247,14 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   return compared;
 }
 
+DBError DBHostedFile::CheckLogin(DBFileUser& fileUser, DBAuthenticationInfo const& credentials,
+                                 HBAbstractKey& account) {
+  if (credentials.CarriesToken() && !MayHaveToken(*mConnection)) return kErrorWrongAccount;
+  DBAuthenticationInfo tried = credentials;  // the answer puts a name in the place of a token
+  return RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), tried, RCLogin::kCheck, nullptr,
+                                account);
+}
+
 // The host may have put somebody out who hasn't noticed. When he was the last one, the host has told nobody of news since.
 void DBHostedFile::DropEndedLogins(std::uint32_t newest) {
   for (;;) {

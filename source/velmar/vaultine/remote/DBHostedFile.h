@@ -58,6 +58,8 @@ private:
   DBHostIdentity GetIdentity() const override;
   DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
                 HBAbstractKey& account) override;
+  DBError CheckLogin(DBFileUser& fileUser, DBAuthenticationInfo const& credentials,
+                     HBAbstractKey& account) override;
   void Logout(DBFileUser const& fileUser) override;
   DBError Reconnect(DBSession& session, unistring const& standby) override;
   void NoteChanged(HBSerialKey<5> const& table, HBSerialKey<9> const& row) override;

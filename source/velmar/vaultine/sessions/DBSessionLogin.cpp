@@ -79,9 +79,10 @@ bool IsSameUser(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) {
   return a.GetType() == b.GetType() && a.GetUserNameW().CaseInsensitiveEqual(b.GetUserNameW());
 }
 
-// Every login ends here: 0 and the account, or why not.
+// Every login ends here: 0 and the account, or why not. A host takes whoever logs in for the one who is there from then on, unless this only
+// checks him.
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
-                      unistring const* newPassword) {
+                      unistring const* newPassword, bool onlyChecks = false) {
   if (!fileUser.HasSession()) return kErrorFileClosed;
   DBAuthenticationInfo::AuthTypes const type = credentials.GetType();
   if (type == DBAuthenticationInfo::kNone) return kErrorWrongAccount;
@@ -100,10 +101,11 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (isToken && fileUser.GetHost() && !fileUser.GetHost()->GetIdentity().takesToken)
     return kErrorWrongAccount;
   if (!isToken && isTooLong(credentials.GetPassword())) return kErrorWrongAccount;
-  if (DBHost* const host = fileUser.GetHost())
-    return type == DBAuthenticationInfo::kDefaultAdministrator
-               ? DBError(kErrorWrongAccount)
-               : host->Login(fileUser, credentials, newPassword, account);
+  if (DBHost* const host = fileUser.GetHost()) {
+    if (type == DBAuthenticationInfo::kDefaultAdministrator) return kErrorWrongAccount;
+    return onlyChecks ? host->CheckLogin(fileUser, credentials, account)
+                      : host->Login(fileUser, credentials, newPassword, account);
+  }
   DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
@@ -150,7 +152,7 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
 }  // namespace
 
 DBError DBUserAccountCatalog::LoginValid(DBAuthenticationInfo& credentials, HBAbstractKey& account) {
-  return LoginFileUser(GetFileUser(), credentials, account, nullptr);
+  return LoginFileUser(GetFileUser(), credentials, account, nullptr, true);
 }
 
 void DBSession::LoginDelay() {
