@@ -39,6 +39,16 @@ TEST_F(GuestPicturesTest, TwoPutTheSameOneAndAThirdOneReadsIt) {
   EXPECT_EQ(GetCounts(), "2 2 2");
 }
 
+TEST_F(GuestPicturesTest, AreCountedWhereTheyLieAlsoUnread) {
+  for (char16_t const* const field : {u"Inside", u"Secure", u"Open"})
+    ASSERT_EQ(Change(*file, field, unistring(field).ToUTF8()), 0);
+  Guest guest;
+  Open(guest);
+  bool inFile = false, open = false, encrypted = false;
+  guest.file->HasContainerDataStorageTypes(inFile, open, encrypted, false);
+  EXPECT_TRUE(inFile && open && encrypted);
+}
+
 TEST_F(GuestPicturesTest, AFolderStaysWhileRecordsHavePicturesThere) {
   ASSERT_EQ(Change(*file, u"Open", "photo"), 0);
   Guest guest{DBSession(DBAuthenticationInfo(u"Admin", u"")), nullptr};

@@ -572,7 +572,8 @@ void DBFileUser::HasContainerDataStorageTypes(bool& inFile, bool& open, bool& en
   while (DBTable const* const table = tables.GetNext()) {
     HBSerialKey<5> const key(table->GetKey());
     HBKey<15> library;
-    library.Concat(key, KLibrary, KItems);
+    library.Concat(key, KLibrary, KIndex);
+    library.Append(KList);  // which guests have, too
     HBPosition entries;
     HBKey<255> entry;
     for (bool more = entries.GetAnchor(mFile, library);
