@@ -135,7 +135,8 @@ public:
   // Of a damaged file: what of all that is missing. Its only account is then the guest, who is disabled, so that nobody
   // gets in by what was damaged.
   DBError CreateLost();
-  // 207: not this user. For moments alone: until it is closed nobody can change his password, and who has to can't log in (8003).
+  // 207: not this user. 9: nor a guest without full access, who changes accounts one by one. For moments alone: until it is closed nobody
+  // can change his password, and who has to can't log in (8003).
   DBError Open(bool force = false) override;
   // 9: nobody could log in with full access any more.
   DBError Validate(InteractiveErrorHandler* handler) override;
@@ -153,6 +154,7 @@ public:
   void SetDocumentFlags(DocumentFlags flags);
 
   bool HasEnabledAccountType(DBUserAccount::UserType type);
+  // Both are for files of this machine. A host tells nobody the passwords, and without them a guest's answers say nothing.
   bool HasBeenTampered();
   bool IsInsecure();  // somebody gets full access without a real password
   void UpdatePasswordMethod();
