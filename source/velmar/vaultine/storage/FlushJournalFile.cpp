@@ -181,20 +181,13 @@ JointFlush ReadJointFlush(UniversalPath const& path) {
 bool IsCommitted(JointFlush const& flush, UniversalPath const& path) {
   File journal(path);
   unsigned char state[kStateSize];
-  if (flush.state != kCommitted || journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state))
-    return false;
-  std::uint32_t const count = GetBig32(state + 16);
-  std::vector<unsigned char> table(std::size_t{kBlock} * CountTableBlocks(count));
-  if (!ReadWhole(journal, table.data(), static_cast<std::uint32_t>(table.size()),
-                 std::int64_t{kBlock} * GetBig32(state + 20)) ||
-      CheckSum(0, table.data(), table.size()) != GetBig64(state + 32))
-    return false;
   unsigned char block[kBlock];
-  for (std::size_t i = 0; i < count; ++i) {
-    unsigned char const* const entry = &table[i * 16];
-    if (!ReadWhole(journal, block, kBlock, std::int64_t{kBlock} * GetBig32(entry + 4)) ||
-        CheckSum(0, block, kBlock) != GetBig64(entry + 8))
-      return false;
+  std::vector<unsigned char> table;
+  if (flush.state != kCommitted || journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
+      ReadTableOfFlush(journal, state, table) != 0)
+    return false;
+  for (std::size_t i = 0; i < table.size(); i += 16) {
+    if (ReadPageOfFlush(journal, &table[i], block) != 0) return false;
   }
   return true;
 }
@@ -241,6 +234,28 @@ Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until
     error = journal.Open(permission);
   }
   return error;
+}
+
+Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table) {
+  std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
+  std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
+  std::int64_t size = 0;
+  std::uint32_t count = 0;
+  if (Error const error = journal.GetEOF(size); error != 0) return error;
+  if (at + static_cast<std::int64_t>(bytes) > size) return kErrorDamaged;
+  table.resize((bytes + kBlock - 1) / kBlock * kBlock);
+  Error const error = journal.Read(table.data(), static_cast<std::uint32_t>(table.size()), at, count);
+  if (error != 0 && error != kErrorEndOfFile) return error;
+  if (error != 0 || CheckSum(0, table.data(), table.size()) != GetBig64(state + 32)) return kErrorDamaged;
+  table.resize(bytes);
+  return 0;
+}
+
+Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned char* block) {
+  std::uint32_t count = 0;
+  Error const error = journal.Read(block, kBlock, std::int64_t{kBlock} * GetBig32(entry + 4), count);
+  if (error != 0 && error != kErrorEndOfFile) return error;
+  return error != 0 || CheckSum(0, block, kBlock) != GetBig64(entry + 8) ? Error(kErrorDamaged) : Error(0);
 }
 
 // While one waits none of its pages has taken its place. So whatever can't be read or written here leaves a sound database.

@@ -76,6 +76,10 @@ inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
 }
 
+// The table of a committed flush, by the first block of its journal, and a page, by its entry there. 824: a power cut has left only a part.
+Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table);
+Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned char* block);
+
 // Of a step that several databases have in common: somebody who opens another one of them may have its journal for a moment. This waits for
 // him, unless it gets a state by which it needs nothing more.
 Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until = kIdle);

@@ -87,10 +87,8 @@ struct Broken {
 Error ReadState(File const& journal, std::uint64_t missing, Broken& broken) {
   unsigned char state[kStateSize];
   std::uint32_t count = 0;
-  std::int64_t size = 0;
   Error error = journal.Read(state, kStateSize, 0, count);
   if (error == kErrorEndOfFile || (error == 0 && !std::equal(state, state + 8, "HBAMFLSH"))) return 0;
-  if (error == 0) error = journal.GetEOF(size);
   if (error != 0) return error;
   broken.state = GetBig32(state + 8);
   if (broken.state == kIsLeft && GetBig64(state + 32) == missing) broken.state = kCommitted;
@@ -101,16 +99,11 @@ Error ReadState(File const& journal, std::uint64_t missing, Broken& broken) {
   broken.flush = GetBig64(state + 64);
   broken.endedFlush = GetBig64(state + 72);
   broken.newestPage = GetBig32(state + 80);
-  std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
-  std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
-  if (broken.state != kCommitted || at + static_cast<std::int64_t>(bytes) > size) return 0;
-  std::vector<unsigned char> table((bytes + kBlock - 1) / kBlock * kBlock);
-  error = journal.Read(table.data(), static_cast<std::uint32_t>(table.size()), at, count);
-  if (error == kErrorEndOfFile) return 0;
-  if (error != 0 || CheckSum(0, table.data(), table.size()) != GetBig64(state + 32)) return error;
-  table.resize(bytes);
-  broken.table = std::move(table);
-  return 0;
+  if (broken.state != kCommitted) return 0;
+  std::vector<unsigned char> table;
+  error = ReadTableOfFlush(journal, state, table);
+  if (error == 0) broken.table = std::move(table);
+  return error == kErrorDamaged ? Error(0) : error;
 }
 
 // Calls `use` with each page of the flush. 824 when one is damaged.
@@ -119,13 +112,8 @@ Error ForEachPage(File const& journal, Broken const& broken, Use const& use) {
   auto const block = std::make_unique<unsigned char[]>(kBlock);
   for (std::size_t i = 0; i < broken.table.size(); i += 16) {
     std::uint32_t const page = GetBig32(&broken.table[i]);
-    std::uint32_t count = 0;
     if (page == 0 || page >= broken.length) return kErrorDamaged;
-    Error error =
-        journal.Read(block.get(), kBlock, std::int64_t{kBlock} * GetBig32(&broken.table[i + 4]), count);
-    if (error == kErrorEndOfFile ||
-        (error == 0 && CheckSum(0, block.get(), kBlock) != GetBig64(&broken.table[i + 8])))
-      return kErrorDamaged;
+    Error error = ReadPageOfFlush(journal, &broken.table[i], block.get());
     if (error == 0) error = use(page, block.get());
     if (error != 0) return error;
   }
