@@ -260,6 +260,54 @@ TEST(HBJointChangeThreadsTest, WhoeverSleepsLeavesAllOfThemOnTheDisk) {
   EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
+TEST(HBJointChangeThreadsTest, WhoeverHasOneLockedPausesItWithAllOfThemOnTheDisk) {
+  for (auto const rest : {&HBFile::Pause, &HBFile::PrepareForHibernation}) {
+    JointFiles files;
+    {
+      FileFaults faults;
+      files.Put(1);
+      files[0].WriterGrab();
+      EXPECT_EQ((files[0].*rest)(), 0);
+      files[0].WriterRelease();
+      faults.CutPower();
+      files.Close();
+    }
+    EXPECT_EQ(files.OpenAndCount(0), 1);
+  }
+}
+
+// Others go on to change them together, and one of these is busy for longer than anybody waits who has another.
+TEST(HBJointChangeThreadsTest, WhoeverPausesOrClosesOneLeavesAllOfThemOnTheDisk) {
+  for (bool const closes : {false, true}) {
+    SCOPED_TRACE(closes);
+    JointFiles files;
+    {
+      FileFaults faults;
+      std::atomic<bool> isOver{false};
+      std::atomic<std::uint32_t> changes{0};
+      std::thread changer([&] {
+        for (; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(2))) files.Put(changes++);
+      });
+      std::thread user([&] {
+        while (!isOver) {
+          files[1].WriterGrab();
+          std::this_thread::sleep_for(std::chrono::milliseconds(40));
+          files[1].WriterRelease();
+          std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+      });
+      EXPECT_TRUE(WaitFor([&] { return changes > 3; }));
+      EXPECT_EQ(closes ? files[0].Close() : files[0].Pause(), 0);
+      faults.CutPower();
+      isOver = true;
+      changer.join();
+      user.join();
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(0), 1);
+  }
+}
+
 // Whoever copies from a file to another one has both, and can wait for no third.
 TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   JointFiles files;

@@ -363,8 +363,7 @@ Error HBFile::Flush() {
 Error HBFile::PrepareForHibernation() {
   if (mType != kCurrentFormat || !IsOpen() || mPaused) return 0;
   if (!mOpenedClean) return Flush();
-  if (HJointFiles::Has(*this)) static_cast<void>(Flush());  // with the others, for which nobody waits below
-  WriterGrab();
+  HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   bool const isOthers = mPaused;  // since this waited
   Error const error = isOthers ? Error(0) : Pause();
   if (error == 0 && !isOthers) Resume();
@@ -385,7 +384,6 @@ Error HBFile::Close() {
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   bool const isKept = GetKind() != kKindTemporary && !IsReadOnly();
   bool const givesRoom = isKept && mRemoveFreeBlocks && !HasOpeningFlag(kOpenAllowEncryptedData);
-  // Together with the others, for whom nobody waits below.
   std::vector<HBFile*> others;  // that have no room either
   if (isKept && HJointFiles::Has(*this) && Flush() == kErrorDiskFull)
     HJointFiles::ForEachOther(*this, [&](HBFile& other) { others.push_back(&other); });
@@ -395,7 +393,7 @@ Error HBFile::Close() {
                          (IsFreeListClear() || Flush() == 0) && RemoveFreeBlocks() == kErrorCancelled;
 
   // Others may still work in a file that is taken from them: what they have ended goes along, and then they find it closed.
-  WriterGrab();
+  cache.GrabWithoutJointChanges(*this);
   bool const isForced = !IsOpen();
   Error error = isForced ? WhyClosed() : Error(0);
   bool isClean = false;
@@ -487,13 +485,12 @@ Error HBFile::RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary
 
 Error HBFile::Pause() {
   if (mType != kCurrentFormat || !IsOpen()) return WhyClosed();
-  if (HJointFiles::Has(*this)) static_cast<void>(Flush());  // as above
   // This may take long, and asks whether to go on: meanwhile others use the file.
   if (mFirstWriteDone || HasChangedPages()) {
     if (Error const error = RemoveFreeBlocks(); error != 0) return error;
   }
   // What somebody changed, or brought to the log, between the last page that is written and the mark would be lost.
-  WriterGrab();
+  HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
   if (error == 0 && mFirstWriteDone) error = HBTree::Get().RemoveFreeBlocks(*mRootPosition, true);
   if (error == 0) {

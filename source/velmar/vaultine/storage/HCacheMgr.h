@@ -117,6 +117,9 @@ public:
   // Leaves a paused file alone, whose changes wait for its end (kErrorRetry).
   Error WriteInPassing(HBFile& file);
   Error WriteChangedPages(HBFile& file, bool locked, std::uint32_t length = 0);
+  // Takes the storage lock at a moment when the disk has all that other files were changed together with this one: whoever has it can't
+  // wait for them.
+  void GrabWithoutJointChanges(HBFile& file);
   // Whether so many changed pages of one file are too many to be left in the cache: the next operations must
   // find others whose frames they can take.
   bool IsFilledBy(std::size_t changedPages) const noexcept {

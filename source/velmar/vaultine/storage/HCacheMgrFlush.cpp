@@ -172,6 +172,9 @@ public:
   // somebody keeps one of them busy.
   bool TakeOthers();
 
+  // Its storage lock is the caller's then, and stays with him.
+  void LeaveFileToCaller() noexcept { mHoldsFile = false; }
+
   // With a length the file has so many pages afterwards.
   Error Write(std::uint32_t length = 0) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
@@ -190,6 +193,7 @@ public:
   }
   void Discard();  // the changes instead
   void Leave() { mJournal.LeaveFlush(mFile, GetLengthOfTree()); }
+  void CutLater() { mJournal.SetHasTail(true); }  // by the next one
 
 private:
   void ReleaseFile() {
@@ -575,8 +579,19 @@ Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t leng
   if (file.GetKind() == File::kKindTemporary)
     return length != 0 && file.IsOpen() ? file.SetPagedEOF(length, HPage::kBlockSize) : file.WhyClosed();
   Flush flush(*this, file, locked);
-  static_cast<void>(flush.TakeOthers());
+  if (!flush.TakeOthers() && length != 0) {
+    flush.CutLater();
+    return 0;
+  }
   return flush.Write(length);
+}
+
+void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
+  Flush flush(*this, file, false);
+  flush.LeaveFileToCaller();
+  if (!HJointFiles::Has(file) || file.IsFilePaused()) return;
+  static_cast<void>(flush.TakeOthers());  // for a caller who had it before
+  static_cast<void>(flush.Write());
 }
 
 namespace {
