@@ -116,6 +116,29 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   EXPECT_EQ(Guest(path, u"Ann", u"daisy").error, 0);
 }
 
+// He goes on under the name by which he came. Somebody else may have that by now, and even the same password.
+TEST_F(GuestRightsTest, RenamedGuestsChangeTheirOwnPasswords) {
+  Guest ann(path, u"Ann", u"rose");
+  ASSERT_EQ(ann.error, 0);
+  DBUserAccount account(*file, u"Ann");
+  ASSERT_EQ(account.Open(), 0);
+  ASSERT_EQ(account.SetName(u"Anna"), 0);
+  ASSERT_EQ(account.Commit(), 0);
+  for (char16_t const* const password : {u"tulip", u"rose", u"lily"}) {
+    EXPECT_EQ(ChangePassword(*ann.file, u"Anna", password), 0);
+    EXPECT_EQ(Guest(path, u"Anna", password).error, 0);
+    if (password == unistring(u"rose")) AddGuest(u"Ann", u"rose", DBPrivileges::KFullAccess());
+  }
+  EXPECT_EQ(Guest(path, u"Ann", u"rose").error, 0);
+  DBFileUser const& there = DBSession::GetNetHostSession(false)
+                                ->GetIndex()
+                                .GetGuests(file->GetSerialNumber())
+                                .front()
+                                ->GetFileUser();
+  EXPECT_EQ(there.GetUserNameW(), u"Ann") << "as in her own process";
+  EXPECT_EQ(there.GetUserAccountKey(), account.GetKey());
+}
+
 // Others would wait for the lock of an edit that waits for its guest's turn itself.
 TEST_F(GuestRightsTest, NobodyLocksAnythingBeforeHisTurn) {
   Guest ann(path, u"Ann", u"rose");

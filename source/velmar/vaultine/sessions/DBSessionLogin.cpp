@@ -115,6 +115,18 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     account = KIndex;
     return 0;
   }
+  // A guest goes on under the name by which he came. His account may have another one since, and somebody else his.
+  if (newPassword && fileUser.GetGuest() && IsSameUser(credentials, fileUser.GetAuthenticationInfo())) {
+    DBUserAccount const own(fileUser, fileUser.GetUserAccountKey());
+    bool const isRenamed = !own.GetName().CaseInsensitiveEqual(credentials.GetUserNameW());
+    DBError const known =
+        isRenamed ? own.TestQNPassword(credentials.GetPassword(), false) : DBError(kErrorWrongAccount);
+    if (known == 0 || known == kErrorPasswordExpired) {
+      DBAuthenticationInfo renamed(credentials);
+      renamed.SetToUserNamePassword(own.GetName(), credentials.GetPassword(), false);
+      return LoginFileUser(fileUser, renamed, account, newPassword);
+    }
+  }
   DBUserAccountCatalog::ExternalAuthenticator const external =
       DBUserAccountCatalog::GetExternalAuthenticator();
   if (!external || type == DBAuthenticationInfo::kGuest || newPassword) {
