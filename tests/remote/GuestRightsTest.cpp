@@ -476,6 +476,24 @@ TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
   EXPECT_TRUE(DBValueList(*file, key).GetCustomListData(values));
   EXPECT_EQ(values.AsUnistring(), u"blue");
 
+  // Of one that he only sees he may change the typed values, and nothing else.
+  ASSERT_EQ(set.Open(), 0);
+  DBValueListCatalog::SetPrivileges(set, key, DBAccessLevel::kReadOnly);
+  ASSERT_EQ(set.Commit(), 0);
+  max.session.ProcessNotifications();
+  ASSERT_EQ(colours.OpenCustomListEdit(), 0);
+  colours.SetCustomListData(Text(unistring(u"green")));
+  EXPECT_EQ(colours.Commit(), 0);
+  file->FollowSchema();
+  EXPECT_TRUE(DBValueList(*file, key).GetCustomListData(values));
+  EXPECT_EQ(values.AsUnistring(), u"green");
+  HBTempPosition renamed;
+  HBKey<30> list;
+  list.Concat(KValueLists, KItems, key);
+  renamed.CopyFrom(HBPosition(file->GetMainFile(), KNull), list, 0, nullptr);
+  HBPosition(renamed, list).Put(KName, unistring(u"Mine"));
+  EXPECT_EQ(RCUploadWithLock(*max.file).Call(renamed, list, list), 9);
+
   // A forged edit that would give him everything.
   HBTempPosition forged;
   HBKey<30> place;

@@ -127,7 +127,10 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
   std::unique_ptr<DBCatalogMember> const member = catalog.MakeMember(key);
   if (!member) return kErrorAccessDenied;
   if (!node.sent.IsAssociated()) return member->Delete();
-  DBError const error = catalog.MemberExists(key) ? member->Open() : member->Create(&key);
+  // Who only sees a value list may change its typed values. Its commit asks whether that is all.
+  auto* const list = dynamic_cast<DBValueList*>(member.get());
+  bool const isNew = !catalog.MemberExists(key);
+  DBError const error = isNew ? member->Create(&key) : list ? list->OpenCustomListEdit() : member->Open();
   if (error != 0) return error;
   HBPosition sent;
   HBPosition data;
