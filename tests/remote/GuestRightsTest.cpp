@@ -25,6 +25,7 @@
 #include "support/Thread.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/RCUpload.h"
 #include "vaultine/schema/RCSerialize.h"
@@ -504,6 +505,113 @@ TEST_F(GuestRightsTest, GuestsEditWhatTheyMay) {
   forged.Put(privileges, DBPrivileges::KFullAccess());
   EXPECT_EQ(RCUploadWithLock(*max.file).Call(forged, place, place), 207);
   EXPECT_FALSE(Guest(path, u"Max", u"pear").file->HasGlobalAccess());
+}
+
+// They may open the whole catalog, and their host stores all that they have changed there, or nothing.
+TEST_F(GuestRightsTest, GuestsEditWholeCatalogs) {
+  DBPrivileges set(*file, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Managers"), 0);
+  set.SetFileOptions(DBPrivileges::kManageAccounts | DBPrivileges::kManageExtendedPrivileges |
+                     DBPrivileges::kCreateValueLists);
+  DBValueListCatalog::SetDefaultPrivileges(set, DBAccessLevel::kReadWrite);
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Tom", u"fig", DBPrivileges::KDataEntry());
+  AddGuest(u"Max", u"pear", set.GetKey());
+  Guest max(path, u"Max", u"pear");
+  ASSERT_EQ(max.error, 0);
+
+  DBUserAccountCatalog& accounts = max.file->GetUserAccountCatalog();
+  ASSERT_EQ(accounts.Open(), 0);
+  EXPECT_EQ(DBUserAccount(*file, u"Ann").Open(), kErrorLockConflict);
+  DBUserAccount tom(accounts, u"Tom");
+  ASSERT_EQ(tom.Delete(), 0);
+  DBUserAccount ann(accounts, u"Ann");
+  ASSERT_EQ(ann.Open(), 0);
+  ASSERT_EQ(ann.SetName(u"Tom"), 0);
+  ASSERT_EQ(ann.Commit(), 0);
+  for (char16_t const* const name : {u"Ann", u"Zoe"}) {
+    DBUserAccount account(accounts, KUnknown);
+    ASSERT_EQ(account.Create(), 0);
+    ASSERT_EQ(account.SetName(name), 0);
+    account.SetPrivilegesKey(DBPrivileges::KReadOnly());
+    ASSERT_EQ(account.SetPassword(u"lily", false), 0);
+    ASSERT_EQ(account.Commit(), 0);
+  }
+  accounts.SetDocumentDefaultUserName(u"Zoe");
+  accounts.SetDocumentDefaultPassword(u"lily");
+  DBCatalog::DBMemberIterator all(accounts, DBCatalog::kByCustomOrder);
+  accounts.ShiftItemPosition(all.GetNumberAccessible(), -2);
+  std::vector<HBSerialKey<7>> const order = static_cast<M_DBCustomList&>(accounts).GetKeys();
+  EXPECT_EQ(Guest(path, u"Zoe", u"lily").error, 212);
+  ASSERT_EQ(accounts.Commit(), 0);
+  EXPECT_EQ(Guest(path, u"Tom", u"rose").error, 0);
+  EXPECT_EQ(Guest(path, u"Ann", u"lily").error, 0);
+  EXPECT_EQ(Guest(path, u"Zoe", u"lily").error, 0);
+  file->FollowSchema();
+  DBUserAccountCatalog& stored = file->GetUserAccountCatalog();
+  EXPECT_EQ(static_cast<M_DBCustomList&>(stored).GetKeys(), order);
+  EXPECT_EQ(stored.GetDocumentDefaultUserName(), u"Zoe");
+  EXPECT_EQ(stored.GetDocumentDefaultPassword(), u"lily");
+  EXPECT_FALSE(stored.HasBeenTampered());
+  AddAccount(*max.file, u"Eva", u"plum", DBPrivileges::KReadOnly());  // by itself again
+  EXPECT_EQ(Guest(path, u"Eva", u"plum").error, 0);
+
+  // A forged edit of two, of which the second would give somebody everything.
+  ASSERT_EQ(accounts.Open(), 0);
+  HBTempPosition root;
+  DBProgramPosition program;
+  program.SetRootPosition(root, KIndex);
+  for (char16_t const* const name : {u"Ann", u"Zoe"}) {
+    HBKey<30> place;
+    place.Concat(accounts.GetCatalogKeyPath(), KItems, accounts.GetKeyByName(name));
+    HBTempPosition forged;
+    forged.CopyFrom(HBPosition(file->GetMainFile(), KNull), place, 0, nullptr);
+    HBPosition account(forged, place);
+    account.Put(KDescription, unistring(u"Friend"));
+    if (name == unistring(u"Zoe")) account.Put(HBKey<2>(0x0B), DBPrivileges::KFullAccess());
+    AddUpload(program, max.file->GetHost()->GetFileId(), forged, place);
+  }
+  EXPECT_EQ(DBRemoteQueryProgram(*max.file).Call(program.GetRoot()), 207);
+  EXPECT_EQ(DBUserAccount(*file, u"Ann").GetDescription(), u"");
+  EXPECT_EQ(DBUserAccount(*file, u"Ann").Open(), kErrorLockConflict) << "he still has it open";
+  accounts.Abort();
+  // Their host tells nobody the password that everybody comes in by.
+  ASSERT_EQ(accounts.Open(), 0);
+  accounts.SetDocumentFlags(DBUserAccountCatalog::kSignInOnly);
+  ASSERT_EQ(accounts.Commit(), 0);
+  file->FollowSchema();
+  EXPECT_EQ(stored.GetDocumentFlags(), DBUserAccountCatalog::kSignInOnly);
+  EXPECT_EQ(stored.GetDocumentDefaultPassword(), u"lily");
+
+  DBValueListCatalog& lists = max.file->GetValueListCatalog();
+  ASSERT_EQ(lists.Open(), 0);
+  for (char16_t const* const name : {u"Colours", u"Sizes"}) {
+    DBValueList list(lists, KUnknown);
+    ASSERT_EQ(list.Create(), 0);
+    ASSERT_EQ(list.SetName(name), 0);
+    ASSERT_EQ(list.Commit(), 0);
+  }
+  ASSERT_EQ(lists.Commit(), 0);
+  // Who only changes lists that there are does so one by one, and keeps nobody from the others.
+  ASSERT_EQ(set.Open(), 0);
+  set.SetFileOptions(DBPrivileges::kManageExtendedPrivileges);
+  ASSERT_EQ(set.Commit(), 0);
+  max.session.ProcessNotifications();
+  EXPECT_EQ(lists.Open(), 9);
+  DBValueList sizes(lists, lists.GetKeyByName(u"Sizes"));
+  EXPECT_EQ(sizes.Open(), 0);
+
+  DBPrivilegeExtensionsCatalog& extensions = max.file->GetPrivilegeExtensionsCatalog();
+  ASSERT_EQ(extensions.Open(), 0);
+  DBPrivilegeExtensions xml(extensions, extensions.GetKeyByName(u"qnxml"));
+  ASSERT_EQ(xml.Open(), 0);
+  xml.AddPrivilegeSet(set.GetKey());
+  ASSERT_EQ(xml.Commit(), 0);
+  ASSERT_EQ(extensions.Commit(), 0);
+  file->FollowSchema();
+  EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(u"Sizes").IsValidSerialKey());
+  EXPECT_TRUE(DBPrivilegeExtensions(*file, DBPrivilegeExtensions::kXML).IsPrivilegeSetInList(set.GetKey()));
 }
 
 // A variable of his own process decides which records he may change, there and at the host.

@@ -135,8 +135,8 @@ public:
   // Of a damaged file: what of all that is missing. Its only account is then the guest, who is disabled, so that nobody
   // gets in by what was damaged.
   DBError CreateLost();
-  // 207: not this user. 9: nor a guest without full access, who changes accounts one by one. For moments alone: until it is closed nobody
-  // can change his password, and who has to can't log in (8003).
+  // 207: not this user. 9: nor a guest without full access, at hosts of former releases. For moments alone: until it is closed nobody can
+  // change his password, and who has to can't log in (8003).
   DBError Open(bool force = false) override;
   // 9: nobody could log in with full access any more.
   DBError Validate(InteractiveErrorHandler* handler) override;

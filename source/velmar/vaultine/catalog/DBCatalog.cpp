@@ -119,8 +119,13 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     bool const waits = (hasMember && GetPatience(mFileUser) != 0) || (mOptions & kWaitForWriteLocks);
     DBLockType const type = mode == kAccessDirect || !key.IsEmpty() ? kDBLockX : kDBLockW;
     std::unique_ptr<DBBundleLock> lock;
-    DBError const error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
-                                : DBBundleLock::Create(lock, mFileUser, path, type, nullptr);
+    DBError error;
+    if (OpeningUnderHisLock::IsOf(*this)) {
+      lock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
+    } else {
+      error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
+                    : DBBundleLock::Create(lock, mFileUser, path, type, nullptr);
+    }
     if (error != 0) return error;
     mLock = std::move(lock);
     mFileUser.FollowSchema();

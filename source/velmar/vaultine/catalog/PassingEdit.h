@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "DBCatalog.h"
 #include "support/MemoryReserve.h"
 
@@ -20,6 +22,24 @@ public:
 private:
   DBCatalog& mCatalog;
   bool const mWasOpen;
+};
+
+// Opens a catalog for a guest who has locked it himself, to put in place what he has changed there. Nobody comes in between, and when
+// that is refused he still has his lock.
+class OpeningUnderHisLock {
+public:
+  static DBError Open(DBCatalog& catalog) {
+    OpeningUnderHisLock const opening(catalog);
+    return catalog.Open(true);
+  }
+  static bool IsOf(DBCatalog const& catalog) noexcept { return sCatalog == &catalog; }
+
+private:
+  explicit OpeningUnderHisLock(DBCatalog const& catalog) noexcept
+      : mOuter(std::exchange(sCatalog, &catalog)) {}
+  ~OpeningUnderHisLock() { sCatalog = mOuter; }
+  static inline thread_local DBCatalog const* sCatalog = nullptr;
+  DBCatalog const* const mOuter;
 };
 
 }  // namespace Velmar

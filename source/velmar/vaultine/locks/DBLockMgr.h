@@ -105,6 +105,11 @@ public:
     DBLockType const type = mTable.FindLockOfSession(user, *path);
     if (type != kDBLockNone) static_cast<void>(LocalUnlock(user, path, type, nullptr));
   }
+  // Whether one of them keeps changes of others off the place.
+  bool HasSessionLocked(DBLockUser user, DBLockPathPtr const& path) {
+    DBLockType const type = mTable.FindLockOfSession(user, *path);
+    return type == kDBLockW || type == kDBLockX || type == kDBLockXR;
+  }
 
   // Bytes that must be free on a file's volume for locks that allow changes.
   static std::atomic<std::uint64_t> sMinDiskSpaceForWrites;

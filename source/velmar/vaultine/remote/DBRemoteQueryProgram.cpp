@@ -249,14 +249,6 @@ private:
   std::vector<DBRidList*> mLists;
 };
 
-// What he sends mostly takes the place of as much.
-DBError TakeRoomForEdit(HBFile& file, HBPosition const& program) {
-  std::uint64_t const size =
-      std::uint64_t{HPosInfo::CountDataPages(*program.GetFilePtr(), program.GetAnchorPath())} *
-      HPage::kBlockSize;
-  return DBLockMgr::TakeRoomToFlush(file, size, size);
-}
-
 DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const& edited) {
   DBFileUser& fileUser = guest.GetFileUser();
   std::optional<DeletedLists> lists(std::in_place, fileUser, edited.deleted);
@@ -291,6 +283,14 @@ DBError RunProgram(NetGuestFile& guest, HBPosition const& program, Edited const&
 }
 
 }  // namespace
+
+// What he sends mostly takes the place of as much.
+DBError TakeRoomForEdit(HBFile& file, HBPosition const& program) {
+  std::uint64_t const size =
+      std::uint64_t{HPosInfo::CountDataPages(*program.GetFilePtr(), program.GetAnchorPath())} *
+      HPage::kBlockSize;
+  return DBLockMgr::TakeRoomToFlush(file, size, size);
+}
 
 void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& from,
                HBAbstractKey const& key) {

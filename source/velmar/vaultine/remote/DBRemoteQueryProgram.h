@@ -37,6 +37,8 @@ std::vector<RecordsAlong> FindRecordsAlong(HBPosition const& program);
 
 // At the host, in the guest's turn. `hasSearched`: one of its instructions is a search.
 DBError RunForGuest(NetGuestFile& guest, HBPosition const& program, bool* hasSearched = nullptr);
+// 809: the disk has no room for the edit that it is.
+DBError TakeRoomForEdit(HBFile& file, HBPosition const& program);
 // The node under the key below `from` takes the place of the host's, or that goes.
 void AddUpload(DBProgramPosition& program, std::int32_t file, HBPosition const& from,
                HBAbstractKey const& key);

@@ -1,7 +1,12 @@
 #include "vaultine/remote/GuestEdits.h"
 
+#include <algorithm>
+#include <array>
 #include <functional>
+#include <map>
 #include <memory>
+#include <set>
+#include <vector>
 
 #include "DBFileUser.h"
 #include "DBKeys.h"
@@ -12,8 +17,11 @@
 #include "DBValueList.h"
 #include "vaultine/accounts/SecretNodes.h"
 #include "vaultine/calc/DBFunctionChange.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/MemberChange.h"
+#include "vaultine/catalog/PassingEdit.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/values/DBContainerStore.h"
 
@@ -63,10 +71,24 @@ bool ForEachNode(HBPosition const& program, Others others,
   return true;
 }
 
+std::array<DBCatalog*, 3> GetCatalogs(DBFileUser const& fileUser) {
+  return {&fileUser.GetUserAccountCatalog(), &fileUser.GetPrivilegeExtensionsCatalog(),
+          &fileUser.GetValueListCatalog()};
+}
+
+// Who may only change some value lists does so one by one: he would keep everybody from the others for as long as he likes.
+DBCatalog* FindWhole(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  for (DBCatalog* const catalog : GetCatalogs(fileUser)) {
+    bool const isForHim =
+        catalog != &fileUser.GetValueListCatalog() || fileUser.HasAccess(DBPrivileges::kCreateValueLists);
+    if (path == catalog->GetCatalogKeyPath()) return isForHim ? catalog : nullptr;
+  }
+  return nullptr;
+}
+
+// Where a member of it lies, or its lists.
 DBCatalog* FindCatalog(DBFileUser const& fileUser, HBAbstractKey const& path) {
-  DBCatalog* const catalogs[] = {&fileUser.GetUserAccountCatalog(), &fileUser.GetPrivilegeExtensionsCatalog(),
-                                 &fileUser.GetValueListCatalog()};
-  for (DBCatalog* const catalog : catalogs) {
+  for (DBCatalog* const catalog : GetCatalogs(fileUser)) {
     HBKey<255> part(catalog->GetCatalogKeyPath());
     int const depth = part.SubKeyCount();
     if (!path.Contains(part)) continue;
@@ -92,16 +114,25 @@ void GiveBack(DBFileUser const& fileUser, HBAbstractKey const& path) {
   DBLockMgr::Get().UnlockSession(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, path));
 }
 
-// Of a catalog's own lists only the number of its next member comes from him. He has them locked.
-DBError TakeNumber(DBFileUser const& fileUser, DBCatalog& catalog, EditedNode const& node) {
+// The number of the last member that he has made, unless it is known. 9: he would use up more of them than `most`.
+DBError FindNumber(DBCatalog const& catalog, EditedNode const& node, std::uint64_t most,
+                   HBSerialKey<7>& wanted) {
   HBKey<255> path(KIndex);
   path.Append(KSerNum);
-  HBSerialKey<7> wanted;
-  HBPosition(node.sent).Get(path, wanted);
+  HBSerialKey<7> sent;
+  HBPosition(node.sent).Get(path, sent);
   HBSerialKey<7> const last = catalog.GetLastMemberKey();
-  std::uint64_t const next = last.IsValidSerialKey() ? last.GetValue() + 1 : 1;
-  if (!wanted.IsValidSerialKey() || wanted.GetValue() < next) return 0;
-  if (wanted.GetValue() > next) return kErrorAccessDenied;
+  std::uint64_t const known = last.IsValidSerialKey() ? last.GetValue() : 0;
+  bool const isNew = sent.IsValidSerialKey() && sent.GetValue() > known;
+  wanted = isNew ? sent : HBSerialKey<7>(KUnknown);
+  return isNew && sent.GetValue() - known > most ? kErrorAccessDenied : 0;
+}
+
+// Of a catalog's own lists only the number of its next member comes from him. He has them locked.
+DBError TakeNumber(DBFileUser const& fileUser, DBCatalog& catalog, EditedNode const& node) {
+  HBSerialKey<7> wanted;
+  DBError const found = FindNumber(catalog, node, 1, wanted);
+  if (found != 0 || wanted == KUnknown) return found;
   if (DBError const error = catalog.MayStore(nullptr, false); error != 0) return error;
   DBFile::SchemaChange change(fileUser.GetMainFile());
   HBPosition(fileUser.GetMainFile(), node.path).Put(KSerNum, wanted);
@@ -151,6 +182,96 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
   return member->Commit(true);
 }
 
+// --- Whole catalogs ----------------------------------------------------------------------------------------
+
+bool IsOfLists(DBCatalog const& catalog, EditedNode const& node) {
+  return node.path.SubKeyCount() == catalog.GetCatalogKeyPath().SubKeyCount() + 1;
+}
+
+bool IsOpenThere(DBFileUser const& fileUser, DBCatalog const& catalog) {
+  return DBLockMgr::Get().HasSessionLocked(DBLockUser(fileUser, 0),
+                                           DBLock::MakePath(fileUser, catalog.GetCatalogKeyPath()));
+}
+
+// The values of the catalog itself, such as the login that a file keeps for everybody. All others there follow from its members.
+void TakeValues(DBCatalog& catalog, HBPosition& sent) {
+  constexpr HBKey<2> kMembersDigest(0x0A);
+  bool const hasTypes = dynamic_cast<M_DBValueListTypeList const*>(&catalog) != nullptr;
+  std::vector<HBKey<255>> values;
+  auto note = [&](HBAbstractKey const& key, HBPosition::NodeState, std::string_view) {
+    HBKey<2> const others[] = {KSerNum,   KCount,         KModCount,
+                               KNameList, KCustomList,    KList,
+                               KGlobal,   kMembersDigest, hasTypes ? KRequests : KSerNum};
+    if (std::find(std::begin(others), std::end(others), key) == std::end(others)) values.emplace_back(key);
+  };
+  HBPosition data;
+  if (!catalog.GetDataPos(data)) return;
+  data.VisitChildren(note);
+  sent.VisitChildren(note);
+  for (HBKey<255> const& key : values) {
+    if (!sent.NodeExists(key) || !data.CopyFrom(sent, key, 0, nullptr)) data.Delete(key);
+  }
+}
+
+// Of the members that there are by now. Those that he doesn't name stay behind the others.
+void TakeOrder(DBCatalog& catalog, HBPosition const& sent) {
+  auto const* const ordering = dynamic_cast<M_DBCustomList const*>(&catalog);
+  if (!ordering) return;
+  std::vector<HBSerialKey<7>> const former = ordering->GetKeys();
+  std::set<HBSerialKey<7>> left(former.begin(), former.end());
+  std::vector<HBSerialKey<7>> order;
+  auto const add = [&](HBAbstractKey const& key) {
+    if (left.erase(HBSerialKey<7>(key)) != 0) order.emplace_back(key);
+  };
+  DBCatalogList wanted(HBPosition(), sent, KCustomList);
+  HBKey<255> place;
+  HBKey<7> member;
+  while (wanted.GetNext(place, member)) add(member);
+  for (HBSerialKey<7> const& key : former) add(key);
+  if (order == former) return;
+  DBCatalogList list = catalog.GetList(KCustomList);
+  list.Clear();
+  HBInt32Key number(0);
+  for (HBSerialKey<7> const& key : order) {
+    number.Increment(1);
+    list.Put(number, key);
+  }
+}
+
+// All that he has changed in a catalog that he has open, or nothing of it.
+DBError StoreTogether(DBFileUser& fileUser, DBCatalog& catalog, HBPosition const& program,
+                      std::vector<EditedNode> nodes) {
+  constexpr std::uint64_t kNumbersAtOnce = 64;  // see DBCatalog::GenerateMemberKey
+  if (DBError const error = TakeRoomForEdit(*fileUser.GetMainFile(), program); error != 0) return error;
+  PassingEdit const edit(catalog);
+  DBError error = OpeningUnderHisLock::Open(catalog);
+  HBPosition lists;
+  std::erase_if(nodes, [&](EditedNode const& node) {
+    if (error != 0 || !IsOfLists(catalog, node)) return false;
+    HBSerialKey<7> number;
+    error = FindNumber(catalog, node, kNumbersAtOnce, number);
+    if (!(number == KUnknown)) catalog.SetMemberData(KSerNum, number);
+    if (node.sent.IsAssociated() && lists.GetAnchor(node.sent, KIndex)) {
+      SecretNodes::Restore(lists, node.path, HBPosition(fileUser.GetMainFile(), KNull));
+      TakeValues(catalog, lists);
+    }
+    return true;
+  });
+  if (error != 0) return error;
+  // A name may be free only when another member has got its new one, or has gone.
+  for (std::size_t before = nodes.size() + 1; nodes.size() < before;) {
+    before = nodes.size();
+    std::erase_if(nodes, [&](EditedNode const& node) {
+      if (error != 0 && error != kErrorNameInUse) return false;
+      error = StoreMember(fileUser, catalog, node);
+      return error == 0;
+    });
+  }
+  if (!nodes.empty()) return error;
+  if (lists.IsAssociated()) TakeOrder(catalog, lists);
+  return catalog.Commit(true);
+}
+
 // A folder for containers, as it is stored or sent.
 struct Folder {
   Folder(HBPosition const& members, HBAbstractKey const& key) {
@@ -187,7 +308,12 @@ bool GuestEdits::IsPlace(DBFileUser const& fileUser, HBAbstractKey const& path) 
   return FindCatalog(fileUser, path) != nullptr;
 }
 
+bool GuestEdits::IsCatalog(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  return FindWhole(fileUser, path) != nullptr;
+}
+
 bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  if (DBCatalog* const whole = FindWhole(fileUser, path)) return whole->MayStore(nullptr, false) == 0;
   DBCatalog* const catalog = FindCatalog(fileUser, path);
   if (!catalog) return false;
   // The lists change with each member.
@@ -262,12 +388,20 @@ DBError GuestEdits::CheckFolders(DBFileUser const& fileUser, HBPosition const& p
 
 DBError GuestEdits::Store(DBFileUser& fileUser, HBPosition const& program) {
   DBError error;
+  std::map<DBCatalog*, std::vector<EditedNode>> open;
   ForEachNode(program, Others::kEnd, [&](EditedNode const& node) {
     DBCatalog& catalog = *FindCatalog(fileUser, node.path);
-    bool const areLists = node.path.SubKeyCount() == catalog.GetCatalogKeyPath().SubKeyCount() + 1;
-    error = areLists ? TakeNumber(fileUser, catalog, node) : StoreMember(fileUser, catalog, node);
+    if (IsOpenThere(fileUser, catalog)) {
+      open[&catalog].push_back(node);
+    } else {
+      error = IsOfLists(catalog, node) ? TakeNumber(fileUser, catalog, node)
+                                       : StoreMember(fileUser, catalog, node);
+    }
     return error == 0;
   });
+  for (auto const& [catalog, nodes] : open) {
+    if (error == 0) error = StoreTogether(fileUser, *catalog, program, nodes);
+  }
   return error;
 }
 

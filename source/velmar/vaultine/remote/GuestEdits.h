@@ -15,7 +15,8 @@ class GuestEdits {
 public:
   static bool IsPlace(DBFileUser const& fileUser,
                       HBAbstractKey const& path);  // of a member, or of a catalog's lists
-  // Such a place. Who may not change a member would only keep it from those who may.
+  static bool IsCatalog(DBFileUser const& fileUser, HBAbstractKey const& path);  // the whole of one
+  // Such a place, or a catalog. Who may not change a member would only keep it from those who may.
   static bool MayLock(DBFileUser const& fileUser, HBAbstractKey const& path);
   // Whether a program has such edits and nothing else.
   static bool AreAll(DBFileUser const& fileUser, HBPosition const& program);

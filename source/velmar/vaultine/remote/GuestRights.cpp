@@ -159,11 +159,13 @@ bool IsGuestLockShort(NetGuestFile const& guest, DBLockType type, HBAbstractKey 
   }
   bool const isOfAllRecords = depth == 2 && last == KItems && IsBaseTableKey(key);
   if ((*own).HasGlobalAccess()) return isOfAllRecords && type == kDBLockR;
-  if (IsGuestReading(type) || depth < 2) return true;
+  if (IsGuestReading(type)) return true;
   // Who manages no accounts opens his own for a new password, which a login stores.
   if (key.Contains((*own).GetUserAccountCatalog().GetCatalogKeyPath()) &&
       !(*own).HasAccess(DBPrivileges::kManageAccounts))
     return true;
+  if (GuestEdits::IsCatalog(*own, key)) return false;
+  if (depth < 2) return true;
   if (!IsBaseTableKey(key)) return !(parent == KItems);  // a catalog's own lists change with each member
   if (depth == 2) return !(isOfAllRecords && type == kDBLockIW);
   return !(depth == 3 && parent == KItems && type == kDBLockW);
