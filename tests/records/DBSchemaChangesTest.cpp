@@ -453,6 +453,26 @@ TEST_F(DBSchemaChangesTest, DeletedTablesHearOfNoEditsUntilTheyComeAgain) {
   EXPECT_EQ(own.CloseFileUser(file), 0);
 }
 
+// Files may have thousands, and programs make one for each question.
+TEST_F(DBSchemaChangesTest, ManyTablesFitTheStackOfAnEdit) {
+  constexpr int kTables = 800;
+  std::vector<HBSerialKey<5>> tables;
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  for (int i = 0; i < kTables; ++i)
+    tables.push_back(AddTable(schema, unistring::FromASCII("Table " + std::to_string(i))));
+  ASSERT_EQ(schema.Commit(), 0);
+  for (HBSerialKey<5> const& table : tables) ASSERT_EQ(file->GetTableProxy(table).GetStatus(), 0);
+  struct Editor : Thread {
+    explicit Editor(std::function<void()> edit) : edit(std::move(edit)) { SetStackSize(1 << 20); }
+    void Main() override { edit(); }
+    std::function<void()> const edit;
+  } editor([&] { SetFormula(*file, u"Total", u"Quantity * 2"); });
+  ASSERT_TRUE(editor.Start());
+  editor.Wait();
+  EXPECT_EQ(GetAll(*file, {u"Total"}), "2 | 4 | 6 | ");
+}
+
 TEST_F(DBSchemaChangesTest, ATableWithTheKeyOfADeletedOneKeepsItsRecords) {
   DBSession other;
   std::shared_ptr<DBFileUser> second = OpenSecond(other);

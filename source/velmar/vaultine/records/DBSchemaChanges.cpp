@@ -167,8 +167,10 @@ public:
       if (error == 0) {
         type = kDBLockXR;
         std::function<DBError()> change = [&] { return ChangeRecords(fields, changed, emptied); };
-        for (DBTableProxy* const table : mFileUser.GetTableProxyList())
+        for (DBTableProxy* const table : mFileUser.GetTableProxyList()) {
+          if (!HasStoredGlobals(*table)) continue;  // each takes a piece of the stack
           change = [table, within = std::move(change)] { return table->WithCommonGlobals(within); };
+        }
         error = change();
         if (error == 0 && !changed.empty())
           mFileUser.GetTableProxy(mTable).GetFacts().NoteResults(mFileUser.GetMainFile()->TouchRecordStamp());
@@ -192,6 +194,13 @@ public:
   }
 
 private:
+  // Whether there are some that the file user has entered, and everybody has got.
+  static bool HasStoredGlobals(DBTableProxy const& table) {
+    std::set<HBKey<10>> const entered = table.GetEnteredGlobals();
+    return std::any_of(entered.begin(), entered.end(),
+                       [&](HBKey<10> const& value) { return table.IsStoredGlobal(value); });
+  }
+
   using Dependents = std::map<HBSerialKey<7>, DBDepend::DBTriggerRec>;
   static constexpr std::uint32_t kConvert =
       DBFieldCatalog::kConvertToDate | DBFieldCatalog::kConvertToTimeStamp;
