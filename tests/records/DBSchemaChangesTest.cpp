@@ -473,6 +473,29 @@ TEST_F(DBSchemaChangesTest, ManyTablesFitTheStackOfAnEdit) {
   EXPECT_EQ(GetAll(*file, {u"Total"}), "2 | 4 | 6 | ");
 }
 
+TEST_F(DBSchemaChangesTest, EditsLeaveOutTheGlobalValuesOfDeletedTables) {
+  NOT_FOR_GUESTS("Hosts follow them.");
+  HBSerialKey<5> const others = std::exchange(orders, AddTable(u"Rates"));
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  {
+    DBSession other;
+    std::shared_ptr<DBFileUser> const theirs = OpenSecond(other);
+    DBTransaction transaction;
+    DBRecordCursor rates(*theirs, orders);
+    ASSERT_EQ(rates.Create(transaction), 0);
+    ASSERT_EQ(Put(rates, transaction, u"Rate", u"5"), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    ASSERT_EQ(theirs->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  }
+  EXPECT_EQ(GetAll(*file, {u"Rate"}), "5 | ");
+  DBTableProxy const& deleted = file->GetTableProxy(orders);
+  DeleteOrders();
+  orders = others;
+  std::uint64_t const before = deleted.CountGlobalChanges();
+  AddFields({{u"Gross", kDataNumber, 0, 0, u"Total * 2"}});
+  EXPECT_EQ(deleted.CountGlobalChanges(), before);
+}
+
 TEST_F(DBSchemaChangesTest, ATableWithTheKeyOfADeletedOneKeepsItsRecords) {
   DBSession other;
   std::shared_ptr<DBFileUser> second = OpenSecond(other);

@@ -11,6 +11,7 @@
 #include "DBRelatedSet.h"
 #include "DBSession.h"
 #include "DBSessionInfo.h"
+#include "DBTable.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
 #include "DBTransaction.h"
@@ -124,7 +125,7 @@ public:
     if (mFileUser.IsReadOnly())
       return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
     // What follows from them is stored for everybody, and they with it.
-    for (DBTableProxy* const table : mFileUser.GetTableProxyList()) table->TakeGlobalsOfOthers();
+    for (DBTableProxy* const table : GetTables()) table->TakeGlobalsOfOthers();
 
     HBKey<15> records;
     records.Concat(mTable, KItems);
@@ -167,7 +168,7 @@ public:
       if (error == 0) {
         type = kDBLockXR;
         std::function<DBError()> change = [&] { return ChangeRecords(fields, changed, emptied); };
-        for (DBTableProxy* const table : mFileUser.GetTableProxyList()) {
+        for (DBTableProxy* const table : GetTables()) {
           if (!HasStoredGlobals(*table)) continue;  // each takes a piece of the stack
           change = [table, within = std::move(change)] { return table->WithCommonGlobals(within); };
         }
@@ -194,6 +195,16 @@ public:
   }
 
 private:
+  // Those that the file user has in use. He keeps what he knows of deleted ones, and these may be thousands.
+  std::vector<DBTableProxy*> GetTables() const {
+    std::vector<DBTableProxy*> tables;
+    DBCatalog::DBMemberIterator all(mFileUser.GetTableCatalog(), DBCatalog::kByKey);
+    all.SetIgnorePrivileges(true);
+    while (all.Next()) {
+      if (DBTableProxy* const table = mFileUser.FindTableProxy(all.CurrentKey())) tables.push_back(table);
+    }
+    return tables;
+  }
   // Whether there are some that the file user has entered, and everybody has got.
   static bool HasStoredGlobals(DBTableProxy const& table) {
     std::set<HBKey<10>> const entered = table.GetEnteredGlobals();
