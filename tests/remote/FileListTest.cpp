@@ -82,6 +82,28 @@ TEST_F(FileListTest, EndsWithWhoeverThrowsWhenHeIsAsked) {
   EXPECT_EQ(list->error, 18);
 }
 
+// All of them come by one address: that of an office, or of a web server.
+TEST_F(FileListTest, WhoIsRightInOneFileGuessesInNone) {
+  AddAccount(*file, u"Boss", u"oak", DBPrivileges::KDataEntry());
+  AddAccount(*addresses, u"Boss", u"", DBPrivileges::KDataEntry());
+  LetGuestsIn(*file);
+  auto const ask = [&](unistring const& password) {
+    RCFileListResults list;
+    list.address = address;
+    list.credentials = {u"Boss", password};
+    EXPECT_EQ(DBSession().GetRemoteFileList(list), 0);
+    return list.files.size() == 1 ? list.files.front().GetPath().GetName() : unistring();
+  };
+  for (char16_t const* const password : {u"ash", u"beech", u"elm", u"fir", u"lime", u"pine"}) {
+    DBUserAccount boss(*addresses, u"Boss");
+    ASSERT_EQ(boss.Open(), 0);
+    ASSERT_EQ(boss.SetPassword(password, false), 0);
+    ASSERT_EQ(boss.Commit(), 0);
+    EXPECT_EQ(ask(password), u"Addresses");
+  }
+  EXPECT_EQ(ask(u"oak"), u"Shop");
+}
+
 class CarefulSession : public DBSession {
 public:
   bool ShouldCheckPermittedList() const override { return true; }

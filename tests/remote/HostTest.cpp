@@ -861,6 +861,13 @@ TEST_F(ServerTest, GuessesAreCountedByWhereTheyComeFrom) {
     other.SetPrivilegeExtension(kind);
     EXPECT_EQ(own.IncrementBadAttemptCount(other, u"::1"), *kind == u'e');
   }
+  own.FlushBadAttempts(true);
+  for (int i = 1; i <= 50; ++i) {  // that another file accepts: its owner may have set them
+    DBAuthenticationInfo const known(u"Ann", ToDigits(i));
+    EXPECT_EQ(own.IncrementBadAttemptCount(known, u"::1"), i == 50) << i;
+    own.ForgiveBadAttempt(known, u"::1");
+  }
+  EXPECT_TRUE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
 }
 
 // Five at once, before the first of them is known to be wrong.

@@ -23,6 +23,9 @@ public:
   bool IsAtBadAttemptLimit(DBAuthenticationInfo const& login, unistring const& from);
   bool IncrementBadAttemptCount(DBAuthenticationInfo const& login,
                                 unistring const& from);  // true: that was the fifth
+  // One that another file of the host has accepted for the same name: people may have a password of their own in each. But whoever has a
+  // file there could try his own passwords on the others, so these have a limit, too.
+  void ForgiveBadAttempt(DBAuthenticationInfo const& login, unistring const& from);
   void FlushBadAttempts(bool all);
 
   // One password while it is being tried. It counts like a wrong one: many at once would pass the limit before the first has failed.
@@ -54,8 +57,10 @@ private:
   struct BadAttempt {
     SHA256 password;  // with something that only this process knows
     Tick time;
+    bool isForgiven = false;
   };
   using BadAttempts = std::vector<BadAttempt>;
+  static bool IsFull(BadAttempts const& attempts);
   std::string MakeBadAttemptID(DBAuthenticationInfo const& login, unistring const& from);
   static void Flush(BadAttempts& attempts);
   void Print(char const* what, BadAttempts const& attempts, DBAuthenticationInfo const& login) const;

@@ -1,5 +1,7 @@
 #include "vaultine/remote/HostLogin.h"
 
+#include <utility>
+
 #include "CloudFactory.h"
 #include "DBPassword.h"
 #include "DBPrivilegeExtensions.h"
@@ -130,9 +132,19 @@ bool FileListFilter::Accepts(NetHostInternalFileUser& file) {
   if (!mNeedsLogin || type == DBAuthenticationInfo::kNone || mCredentials.CarriesToken()) return true;
   HBKey<255> account(KNull);
   DBError const error = CheckLogin(file, mCredentials, mCall, account);
-  if (error == 0 || error == kErrorPasswordExpired) return true;
-  ++mFailedLogins;
-  return false;
+  bool const isRight = error == 0 || error == kErrorPasswordExpired;
+  if (isRight) {
+    mIsKnown = true;
+  } else {
+    ++mFailedLogins;
+    mRefusing.push_back(&file);
+  }
+  if (mIsKnown) {
+    unistring const from = mCall.GetConnection().GetRemoteAddress().GetAddressNoBrackets();
+    for (NetHostInternalFileUser* const refusing : std::exchange(mRefusing, {}))
+      refusing->ForgiveBadAttempt(mCredentials, from);
+  }
+  return isRight;
 }
 
 }  // namespace Velmar

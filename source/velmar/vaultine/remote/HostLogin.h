@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "DBError.h"
 #include "RCTransaction.h"
@@ -53,6 +54,8 @@ private:
   bool const mShowsHidden;
   bool const mNeedsLogin;
   int mFailedLogins = 0;
+  bool mIsKnown = false;                            // some file has accepted them
+  std::vector<NetHostInternalFileUser*> mRefusing;  // as long as none has
 };
 
 }  // namespace Velmar

@@ -20,8 +20,9 @@ constexpr std::uint32_t kWindow = 300;  // seconds
 
 // Where somebody shares a file of his own, nobody looks after locked accounts. There people may go on for longer than they ever do,
 // and programs that guess can't.
+constexpr std::size_t kMostOfPeople = 50;
 std::size_t GetMostAttempts() {
-  return ApplicationInfo::GetApplicationType() == ApplicationInfo::kServer ? 5 : 50;
+  return ApplicationInfo::GetApplicationType() == ApplicationInfo::kServer ? 5 : kMostOfPeople;
 }
 
 // Tells whether two passwords are the same, and to this process alone.
@@ -62,12 +63,18 @@ std::string NetHostInternalFileUser::MakeBadAttemptID(DBAuthenticationInfo const
   return std::string(reinterpret_cast<char const*>(id.GetBytes()), SHA256::kSize);
 }
 
+bool NetHostInternalFileUser::IsFull(BadAttempts const& attempts) {
+  auto const guesses = std::count_if(attempts.begin(), attempts.end(),
+                                     [](BadAttempt const& attempt) { return !attempt.isForgiven; });
+  return static_cast<std::size_t>(guesses) >= GetMostAttempts() || attempts.size() >= kMostOfPeople;
+}
+
 // A full list stays whole: the account is locked until nobody has tried for as long as the window.
 void NetHostInternalFileUser::Flush(BadAttempts& attempts) {
   if (attempts.empty()) return;
   Tick const now = Tick::CurrentTick();
   if (now.DiffSecs(attempts.back().time) >= kWindow) return attempts.clear();
-  if (attempts.size() >= GetMostAttempts()) return;
+  if (IsFull(attempts)) return;
   std::erase_if(attempts, [&](BadAttempt const& attempt) { return now.DiffSecs(attempt.time) >= kWindow; });
 }
 
@@ -85,7 +92,7 @@ bool NetHostInternalFileUser::IsAtBadAttemptLimit(DBAuthenticationInfo const& lo
   if (found == mBadAttempts.end()) return false;
   Flush(found->second);
   Print("IsAtBadAttemptLimit", found->second, login);
-  bool const isLocked = found->second.size() >= GetMostAttempts();
+  bool const isLocked = IsFull(found->second);
   if (found->second.empty()) mBadAttempts.erase(found);
   return isLocked;
 }
@@ -100,10 +107,21 @@ bool NetHostInternalFileUser::IncrementBadAttemptCount(DBAuthenticationInfo cons
   Flush(attempts);
   bool const isKnown = std::any_of(attempts.begin(), attempts.end(),
                                    [&](BadAttempt const& attempt) { return attempt.password == password; });
-  if (isKnown || attempts.size() >= GetMostAttempts()) return false;
+  if (isKnown || IsFull(attempts)) return false;
   attempts.push_back({password, Tick::CurrentTick()});
   Print("IncrementBadAttemptCount", attempts, login);
-  return attempts.size() >= GetMostAttempts();
+  return IsFull(attempts);
+}
+
+void NetHostInternalFileUser::ForgiveBadAttempt(DBAuthenticationInfo const& login, unistring const& from) {
+  SHA256 const password = Mark(login.GetPassword());
+  std::string const id = MakeBadAttemptID(login, from);
+  std::lock_guard const lock(mBadAttemptsMutex);
+  auto const found = mBadAttempts.find(id);
+  if (found == mBadAttempts.end()) return;
+  for (BadAttempt& attempt : found->second) {
+    if (attempt.password == password) attempt.isForgiven = true;
+  }
 }
 
 NetHostInternalFileUser::Attempt::Attempt(NetHostInternalFileUser& file, DBAuthenticationInfo const& login,
@@ -117,7 +135,9 @@ NetHostInternalFileUser::Attempt::Attempt(NetHostInternalFileUser& file, DBAuthe
       different.push_back(password);
   };
   if (auto const failed = file.mBadAttempts.find(mId); failed != file.mBadAttempts.end()) {
-    for (BadAttempt const& attempt : failed->second) note(attempt.password);
+    for (BadAttempt const& attempt : failed->second) {
+      if (!attempt.isForgiven) note(attempt.password);
+    }
   }
   std::vector<SHA256>& attempts = file.mAttempts[mId];
   for (SHA256 const& password : attempts) note(password);
