@@ -870,6 +870,34 @@ TEST_F(ServerTest, GuessesAreCountedByWhereTheyComeFrom) {
   EXPECT_TRUE(own.IsAtBadAttemptLimit({u"Ann", u"rose"}, u"::1"));
 }
 
+// A file that refers to this one opens it with the login of whoever works there.
+TEST_F(ServerTest, WhoHasThatPasswordInAnotherFileGuessesNothing) {
+  std::shared_ptr<DBFileUser> stock;
+  ASSERT_EQ(session.CreateFileUser(stock, engine.GetPath("Stock.jkd12")), 0);
+  AddAccount(*stock, u"Ann", u"", DBPrivileges::KDataEntry());
+  LetGuestsIn(*stock);
+  ASSERT_EQ(stock->SetShareable(true), 0);
+  UniversalPath toStock;
+  MakePathFromNetAddress(toStock, address, u"Stock");
+  DBSession others(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(others.OpenFileUser(remote, path), 0);
+  HBKey<255> account(KNull);
+  for (char16_t const* const password : {u"ash", u"beech", u"elm", u"fir", u"lime", u"pine"}) {
+    DBUserAccount ann(*stock, u"Ann");
+    ASSERT_EQ(ann.Open(), 0);
+    ASSERT_EQ(ann.SetPassword(password, false), 0);
+    ASSERT_EQ(ann.Commit(), 0);
+    DBAuthenticationInfo credentials(u"Ann", password);
+    DBSession hers(credentials);
+    std::shared_ptr<DBFileUser> there;
+    ASSERT_EQ(hers.OpenFileUser(there, toStock), 0);
+    EXPECT_EQ(remote->GetUserAccountCatalog().LoginValid(credentials, account), 212);
+  }
+  DBAuthenticationInfo own(u"Ann", u"rose");
+  EXPECT_EQ(remote->GetUserAccountCatalog().LoginValid(own, account), 0);
+}
+
 // Five at once, before the first of them is known to be wrong.
 TEST_F(ServerTest, GuessesCountWhileTheyAreTried) {
   std::shared_ptr<DBFileUser> opened;

@@ -1,5 +1,6 @@
 #include "vaultine/remote/HostLogin.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "CloudFactory.h"
@@ -7,9 +8,11 @@
 #include "DBPrivilegeExtensions.h"
 #include "DBUserAccount.h"
 #include "NetHostInternalFileUser.h"
+#include "NetHostSession.h"
 #include "RCConnection.h"
 #include "support/Unicode.h"
 #include "vaultine/files/DBEventSender.h"
+#include "vaultine/remote/GuestIndex.h"
 #include "vaultine/sessions/DBFileView.h"
 
 namespace Velmar {
@@ -79,6 +82,14 @@ DBError AskAuthenticator(DBAuthenticationInfo& credentials, RCConnection& guest)
   return error == kErrorPasswordExpired ? error : DBError();
 }
 
+// Files that refer to others open them with the login of whoever works in them, and he may have another one there.
+static bool IsLoginOfOtherFile(RCConnection const& guest, DBAuthenticationInfo const& credentials) {
+  std::vector<GuestIndex::Guest> const logins =
+      DBSession::GetNetHostSession(true)->GetIndex().GetGuests(guest);
+  return std::any_of(logins.begin(), logins.end(),
+                     [&](GuestIndex::Guest const& login) { return login->IsLogin(credentials); });
+}
+
 // Credentials that an application of the host checks itself are its own matter. But it may leave a password to the file, which also checks
 // the former one of whoever has a new one.
 DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo const& credentials,
@@ -94,8 +105,12 @@ DBError HostLoginFileUser(NetHostInternalFileUser& file, DBAuthenticationInfo co
   DBError const error = login();
   bool const isGuess = error == kErrorWrongAccount || error == kErrorWrongPassword ||
                        error == kErrorAccessDenied || error == kErrorAccountInactive;
-  if (isGuess && file.IncrementBadAttemptCount(credentials, from))
+  bool const isLast = isGuess && file.IncrementBadAttemptCount(credentials, from);
+  if (isGuess && IsLoginOfOtherFile(call.GetConnection(), credentials)) {
+    file.ForgiveBadAttempt(credentials, from);
+  } else if (isLast) {
     DBEventSender::SendRefusal(DBEventSender::kAccountLocked, credentials, file, error);
+  }
   return error;
 }
 

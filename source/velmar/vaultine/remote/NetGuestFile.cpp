@@ -521,6 +521,12 @@ bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
          a.mOwnLogin.credentials.GetUserNameW() == b.mOwnLogin.credentials.GetUserNameW();
 }
 
+bool NetGuestFile::IsLogin(DBAuthenticationInfo const& credentials) const {
+  std::lock_guard const lock(mOwnLoginMutex);
+  return mOwnLogin.credentials.GetUserNameW().CaseInsensitiveEqual(credentials.GetUserNameW()) &&
+         mOwnLogin.password == credentials.GetPassword();
+}
+
 // What others have changed is known when his turn begins.
 NetGuestFile::Turn::Turn(NetGuestFile& guest, std::unique_lock<std::mutex> lock)
     : mGuest(guest),

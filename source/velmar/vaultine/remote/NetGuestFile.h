@@ -190,6 +190,8 @@ public:
   // Of two logins to one file. Users who have the same set may see different records.
   static bool HaveSamePrivileges(NetGuestFile const& a, NetGuestFile const& b);
   static bool AreSameUser(NetGuestFile const& a, NetGuestFile const& b);
+  // Whether he has logged in with the same name and password.
+  bool IsLogin(DBAuthenticationInfo const& credentials) const;
 
   std::shared_ptr<HBPosition> records;  // that he has sent for his next commit
   std::atomic<bool> hasEnough{false};   // of the program that runs for him
