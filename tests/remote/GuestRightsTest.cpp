@@ -18,6 +18,7 @@
 #include "DBVarMap.h"
 #include "HearingSession.h"
 #include "NetHostSession.h"
+#include "RCPerformScriptOnHost.h"
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Digits.h"
@@ -612,6 +613,81 @@ TEST_F(GuestRightsTest, GuestsEditWholeCatalogs) {
   file->FollowSchema();
   EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(u"Sizes").IsValidSerialKey());
   EXPECT_TRUE(DBPrivilegeExtensions(*file, DBPrivilegeExtensions::kXML).IsPrivilegeSetInList(set.GetKey()));
+}
+
+// As an application keeps them in its files.
+class Scripts : public DBCatalog, public M_DBNameList {
+public:
+  class Script : public DBCatalogMember {
+  public:
+    Script(DBCatalog& catalog, HBAbstractKey const& key) : DBCatalogMember(catalog, key) {}
+  };
+  explicit Scripts(DBFileUser& fileUser)
+      : DBCatalog(fileUser, KScriptDefs, KScriptDefs, kNeedMemberNameUnique),
+        M_DBNameList(static_cast<DBCatalog&>(*this)) {}
+  std::unique_ptr<DBCatalogMember> MakeMember(HBAbstractKey const& key) override {
+    return std::make_unique<Script>(*this, key);
+  }
+  DBError Add(unistring const& name) {
+    Script script(*this, KUnknown);
+    DBError const error = script.Create();
+    return error == 0 ? Store(script, name) : error;
+  }
+  DBError Rename(unistring const& name, unistring const& other) {
+    Script script(*this, GetKeyByName(name));
+    DBError const error = script.Open();
+    return error == 0 ? Store(script, other) : error;
+  }
+  DBError Delete(unistring const& name) { return Script(*this, GetKeyByName(name)).Delete(); }
+
+private:
+  static DBError Store(Script& script, unistring const& name) {
+    EXPECT_EQ(script.SetName(name), 0);
+    return script.Commit();
+  }
+};
+
+TEST_F(GuestRightsTest, WhoMayCreateScriptsDoesSoAsAGuest) {
+  Scripts own(*file);
+  ASSERT_EQ(own.Create(), 0);
+  ASSERT_EQ(own.Commit(), 0);
+  for (char16_t const* const name : {u"Report", u"Payroll"}) ASSERT_EQ(own.Add(name), 0);
+  constexpr DBAccessLevel kAll = DBAccessLevel::kReadWrite, kView = DBAccessLevel::kReadOnly;
+  DBPrivileges set(*file, KUnknown);
+  AllowRecords(set, orders, {DBAccess::kView});
+  set.SetFileOptions(DBPrivileges::kCreateScripts);
+  set.SetDefaultApplicationAccess(KScriptDefs, {kAll, kAll, kAll, kAll});
+  set.SetApplicationAccess(KScriptDefs, own.GetKeyByName(u"Payroll"), {kView, kView, kView, kView});
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Dee", u"fir", set.GetKey());
+  Guest dee(path, u"Dee", u"fir"), ann(path, u"Ann", u"rose");
+  Scripts hers(*dee.file), anns(*ann.file);
+  EXPECT_EQ(hers.Add(u"Clean up"), 0);
+  EXPECT_EQ(hers.Rename(u"Report", u"Monthly report"), 0);
+  EXPECT_NE(hers.Rename(u"Payroll", u"Mine"), 0);
+  EXPECT_NE(hers.Delete(u"Payroll"), 0);
+  EXPECT_NE(anns.Add(u"Hers"), 0);
+  EXPECT_NE(anns.Delete(u"Clean up"), 0);
+  DBScriptNameCatalog const names(*file);
+  for (char16_t const* const name : {u"Clean up", u"Monthly report", u"Payroll"})
+    EXPECT_FALSE(names.GetKeyByName(name) == KUnknown) << unistring(name).ToUTF8();
+  // Forged lists that hide what she may only run, or have her own script found by its name.
+  HBKey<30> lists;
+  lists.Concat(KScriptDefs, KIndex);
+  HBTempPosition hiding;
+  hiding.Put(lists, nullptr, 0);
+  EXPECT_EQ(RCUploadWithLock(*dee.file).Call(hiding, lists, lists), 9);
+  HBTempPosition naming;
+  naming.CopyFrom(HBPosition(file->GetMainFile(), KNull), lists, 0, nullptr);
+  HBKey<30> found(lists);
+  found.Append(KNameList);
+  HBPosition entries(naming, found);
+  HBSerialKey<7> const mine(hers.GetKeyByName(u"Clean up"));
+  for (HBKey<255> entry; entries.GetNext(entry) != HBPosition::kNoNode;) entries.Put(entry, mine);
+  EXPECT_EQ(RCUploadWithLock(*dee.file).Call(naming, lists, lists), 9);
+  EXPECT_EQ(hers.Delete(u"Clean up"), 0);
+  EXPECT_EQ(Scripts(*file).GetMemberCount(), 2u);
+  EXPECT_TRUE(names.GetKeyByName(u"Clean up") == KUnknown);
 }
 
 // A variable of his own process decides which records he may change, there and at the host.

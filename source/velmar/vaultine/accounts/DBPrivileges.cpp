@@ -1,5 +1,9 @@
 #include "DBPrivileges.h"
 
+#include <algorithm>
+#include <set>
+#include <utility>
+
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBTable.h"
@@ -8,7 +12,9 @@
 #include "DBUserAccount.h"
 #include "support/Digest.h"
 #include "vaultine/accounts/AccountTexts.h"
+#include "vaultine/accounts/ObjectRights.h"
 #include "vaultine/accounts/Tampering.h"
+#include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/storage/BigEndian.h"
 
@@ -655,6 +661,62 @@ CRC DBPrivileges::ComputeCRC() const {
     }
   }
   return context.Get();
+}
+
+bool MayStoreObject(DBFileUser const& fileUser, HBAbstractKey const& place) {
+  HBKey<255> kind;
+  HBKey<255> part(KNull);
+  HBKey<255> object(KNull);
+  int const depth = place.SubKeyCount();
+  place.Extract(kind, 1);
+  if (depth > 1) place.Extract(part, 2);
+  if (depth > 2) place.Extract(object, 3);
+  DBPrivileges const* const set = fileUser.GetPrivileges();
+  auto const* const creation =
+      std::find_if(std::begin(kCreations), std::end(kCreations),
+                   [&](Creation const& each) { return each.kind == kind && !(each.kind == KValueLists); });
+  if (!set || creation == std::end(kCreations)) return false;
+  bool const mayCreate = fileUser.HasAccess(creation->option);
+  if (part == KIndex)
+    return depth == 2 && (mayCreate || set->GetMaxApplicationAccess(kind, 0) == DBAccessLevel::kReadWrite);
+  if (!(part == KItems) || !object.IsValidSerialKey()) return false;
+  HBKey<30> stored;
+  stored.Concat(kind, KItems, object);
+  return HBPosition(fileUser.GetMainFile(), KNull).NodeExists(stored)
+             ? set->GetApplicationAccess(kind, object)[0] == DBAccessLevel::kReadWrite
+             : mayCreate;
+}
+
+bool KeepsOthersListed(DBFileUser const& fileUser, HBAbstractKey const& kind, HBPosition const& sent) {
+  HBPosition const file(fileUser.GetMainFile(), KNull);
+  DBPrivileges const* const set = fileUser.GetPrivileges();
+  HBKey<30> path;
+  path.Concat(kind, KItems);
+  HBPosition objects;
+  std::set<HBKey<7>> others;
+  if (!set || !objects.GetAnchor(file, path)) return true;
+  for (HBKey<255> object; objects.GetNext(object) != HBPosition::kNoNode;) {
+    if (object.Length() <= 7 && set->GetApplicationAccess(kind, object)[0] != DBAccessLevel::kReadWrite)
+      others.emplace(object);
+  }
+  if (others.empty()) return true;
+  path.Concat(kind, KIndex);
+  HBPosition stored;
+  static_cast<void>(stored.GetAnchor(file, path));
+  // Where users have arranged them, all move when one comes or goes.
+  auto const find = [&](HBPosition const& lists, HBKey<2> const& which) {
+    std::set<std::pair<HBKey<255>, HBKey<7>>> found;
+    DBCatalogList list(lists, HBPosition(), which);
+    HBKey<255> entry;
+    for (HBKey<7> object; list.GetNext(entry, object);) {
+      if (which == KList && entry.Length() <= 7) object = entry;
+      if (others.contains(object)) found.emplace(which == KNameList ? entry : HBKey<255>(KNull), object);
+    }
+    return found;
+  };
+  HBKey<2> const lists[] = {KList, KNameList, KCustomList};
+  return std::all_of(std::begin(lists), std::end(lists),
+                     [&](HBKey<2> const& list) { return find(stored, list) == find(sent, list); });
 }
 
 }  // namespace Velmar

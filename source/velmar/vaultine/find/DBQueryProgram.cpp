@@ -18,6 +18,7 @@
 #include "HBStreams.h"
 #include "support/BloomFilter.h"
 #include "support/Task.h"
+#include "vaultine/accounts/ObjectRights.h"
 #include "vaultine/accounts/SecretNodes.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/DBProgramOperands.h"
@@ -185,7 +186,13 @@ static bool MayWrite(DBFileUser const& fileUser, HBAbstractKey const& path) {
     return path.SubKeyCount() == 2 && fileUser.MayEditRecords(HBSerialKey<5>(first));
   if (isTable || first == KStatus)
     return (isTable ? second == KCatalog : second == KDefaults) && fileUser.HasGlobalAccess();
-  return first[2] != 0xFF && fileUser.HasGlobalAccess();
+  return first[2] != 0xFF && (fileUser.HasGlobalAccess() || MayStoreObject(fileUser, path));
+}
+
+// What a table has only once isn't deleted by those who may change it, nor are the lists of objects.
+static bool MayDelete(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  return fileUser.HasGlobalAccess() ? MayWrite(fileUser, path)
+                                    : path.SubKeyCount() > 2 && MayStoreObject(fileUser, path);
 }
 
 DBError DBQueryProgram::GenerateMemberKey(DBFileUser& fileUser, HBPosition& instruction) {
@@ -255,14 +262,21 @@ DBError DBQueryProgram::UploadMultiple(DBFileUser& fileUser, HBPosition& instruc
     for (bool goesOn = true; goesOn && list.GetNext(key) != HBPosition::kNoNode;) goesOn = visit(key);
   };
   bool isAllowed = true;
-  auto const check = [&](HBAbstractKey const& key) {
-    HBKey<255> path(destination);
-    path.Append(key);
-    return isAllowed = MayWrite(fileUser, path);
+  auto const check = [&](HBPosition const& list, bool (*may)(DBFileUser const&, HBAbstractKey const&)) {
+    forEach(list, [&](HBAbstractKey const& key) {
+      HBKey<255> path(destination);
+      path.Append(key);
+      return isAllowed = isAllowed && may(fileUser, path);
+    });
   };
-  if (hasSent) forEach(sent, check);
-  if (hasDeleted && isAllowed) forEach(deleted, check);
-  if (!isAllowed || (hasDeleted && !fileUser.HasGlobalAccess())) return kErrorAccessDenied;
+  if (hasSent) check(sent, &MayWrite);
+  if (hasDeleted) check(deleted, &MayDelete);
+  if (!isAllowed) return kErrorAccessDenied;
+  if (!fileUser.HasGlobalAccess() && hasSent && HBPosition(sent).NodeExists(KIndex)) {
+    HBPosition lists;
+    static_cast<void>(lists.GetAnchor(sent, KIndex));
+    if (!KeepsOthersListed(fileUser, destination, lists)) return kErrorAccessDenied;
+  }
   HBPosition target(fileUser.GetMainFile(), destination);
   bool isWhole = true;
   auto const write = [&](HBAbstractKey const& key) {

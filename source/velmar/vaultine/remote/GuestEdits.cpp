@@ -15,6 +15,7 @@
 #include "DBQueryProgram.h"
 #include "DBUserAccount.h"
 #include "DBValueList.h"
+#include "vaultine/accounts/ObjectRights.h"
 #include "vaultine/accounts/SecretNodes.h"
 #include "vaultine/calc/DBFunctionChange.h"
 #include "vaultine/catalog/DBCatalogList.h"
@@ -305,7 +306,7 @@ struct Folder {
 }  // namespace
 
 bool GuestEdits::IsPlace(DBFileUser const& fileUser, HBAbstractKey const& path) {
-  return FindCatalog(fileUser, path) != nullptr;
+  return FindCatalog(fileUser, path) || MayStoreObject(fileUser, path);
 }
 
 bool GuestEdits::IsCatalog(DBFileUser const& fileUser, HBAbstractKey const& path) {
@@ -315,7 +316,7 @@ bool GuestEdits::IsCatalog(DBFileUser const& fileUser, HBAbstractKey const& path
 bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) {
   if (DBCatalog* const whole = FindWhole(fileUser, path)) return whole->MayStore(nullptr, false) == 0;
   DBCatalog* const catalog = FindCatalog(fileUser, path);
-  if (!catalog) return false;
+  if (!catalog) return MayStoreObject(fileUser, path);
   // The lists change with each member.
   if (path.SubKeyCount() == catalog->GetCatalogKeyPath().SubKeyCount() + 1)
     return MayStoreAny(fileUser, *catalog);
