@@ -8,6 +8,7 @@
 #include "../peers/BadNetwork.h"
 #include "../records/TempTable.h"
 #include "DBExpressionEnv.h"
+#include "DBFontCatalog.h"
 #include "DBIndexTree.h"
 #include "DBPassword.h"
 #include "DBQueryProgramRunner.h"
@@ -688,6 +689,39 @@ TEST_F(GuestRightsTest, WhoMayCreateScriptsDoesSoAsAGuest) {
   EXPECT_EQ(hers.Delete(u"Clean up"), 0);
   EXPECT_EQ(Scripts(*file).GetMemberCount(), 2u);
   EXPECT_TRUE(names.GetKeyByName(u"Clean up") == KUnknown);
+}
+
+// Whoever enters texts adds their fonts. Those that there are stay as they are, since texts name them by their numbers.
+TEST_F(GuestRightsTest, GuestsEnterTextsInNewFonts) {
+  DBData text;
+  ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(u"TextFont ( \"Ann\" ; \"Known Sans\" )"), text), 0);
+  Guest ann(path, u"Ann", u"rose");
+  ASSERT_EQ(ann.error, 0);
+  for (char16_t const* const font : {u"New Sans", u"Known Sans"}) {
+    Text const styled(u"TextFont ( \"Cleo\" ; \"" + unistring(font) + u"\" )");
+    DBTransaction changes;
+    DBRecordCursor order(*ann.file, orders, HBSerialKey<9>(1));
+    DBField const customer = FieldOf(order, u"Customer");
+    ASSERT_EQ(DBExpressionEnv(ann.file.get()).Evaluate(styled, text), 0);
+    ASSERT_EQ(order.PutData(changes, text, DBFieldSpec(orders, customer.GetKey()), customer), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    DBRecordCursor const stored(*file, orders, HBSerialKey<9>(1));
+    DBExpressionEnv here(file.get(), orders);
+    here.SetCursors(&stored, nullptr);
+    ASSERT_EQ(here.Evaluate(Text(u"GetAsCSS ( Customer )"), text), 0);
+    EXPECT_NE(text.GetAsText().AsUnistring().find(font), unistring::npos)
+        << text.GetAsText().AsUnistring().ToUTF8();
+  }
+
+  // A forged edit that would give others' texts another font.
+  HBTempPosition forged;
+  HBKey<30> place;
+  place.Concat(KFontList, KItems, HBInt16Key(0));
+  forged.CopyFrom(HBPosition(file->GetMainFile(), KNull), place, 0, nullptr);
+  HBPosition(forged, place).Put(KName, unistring(u"New Serif"));
+  EXPECT_NE(RCUploadToHost(*ann.file).Call(forged, place, place, RCUploadToHost::kFile), 0);
+  file->FollowSchema();
+  EXPECT_EQ(file->GetFontCatalog().GetFontsByName(u"Known Sans"), std::vector<std::uint16_t>{0});
 }
 
 // A variable of his own process decides which records he may change, there and at the host.

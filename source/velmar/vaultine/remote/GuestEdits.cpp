@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "DBFileUser.h"
+#include "DBFontCatalog.h"
 #include "DBKeys.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
@@ -21,6 +22,7 @@
 #include "vaultine/catalog/DBCatalogList.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/catalog/PassingEdit.h"
+#include "vaultine/catalog/Patience.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/storage/BigEndian.h"
@@ -89,7 +91,9 @@ DBCatalog* FindWhole(DBFileUser const& fileUser, HBAbstractKey const& path) {
 
 // Where a member of it lies, or its lists.
 DBCatalog* FindCatalog(DBFileUser const& fileUser, HBAbstractKey const& path) {
-  for (DBCatalog* const catalog : GetCatalogs(fileUser)) {
+  auto const [accounts, extensions, lists] = GetCatalogs(fileUser);
+  DBCatalog* const catalogs[] = {accounts, extensions, lists, &fileUser.GetFontCatalog()};
+  for (DBCatalog* const catalog : catalogs) {
     HBKey<255> part(catalog->GetCatalogKeyPath());
     int const depth = part.SubKeyCount();
     if (!path.Contains(part)) continue;
@@ -149,6 +153,52 @@ bool MayEdit(DBFileUser& fileUser, DBCatalog const& catalog, DBCatalogMember con
   return ChangesOnly(DBUserAccount(stored, member.GetKey()), member, {HBKey<2>(KCount)});  // its digest
 }
 
+DBError TakeData(DBFileUser const& fileUser, EditedNode const& node, DBCatalogMember& member) {
+  HBPosition sent;
+  HBPosition data;
+  HBKey<255> key;
+  node.path.Extract(key, node.path.SubKeyCount());
+  if (!sent.GetAnchor(node.sent, key) || !member.GetDataPos(data)) return kErrorMissing;
+  SecretNodes::Restore(sent, node.path, HBPosition(fileUser.GetMainFile(), KNull));
+  if (!data.CopyFromAnchor(sent, 0)) return kErrorReadWrite;
+  member.ClearCachedData();
+  return 0;
+}
+
+// Whoever enters texts may do so in any font.
+bool MayAddFonts(DBFileUser const& fileUser) {
+  DBPrivileges const* const set = fileUser.GetPrivileges();
+  auto const mayEnter = [](DBAccess const& access) {
+    return access.GetRowAccessLevel(DBAccess::kCreate) != DBAccess::kNoRows ||
+           access.GetRowAccessLevel(DBAccess::kEdit) != DBAccess::kNoRows;
+  };
+  if (!set) return false;
+  if (mayEnter(set->GetDefaultTableAccess())) return true;
+  std::vector<HBSerialKey<5>> const tables = set->GetTables();
+  return std::any_of(tables.begin(), tables.end(),
+                     [&](HBSerialKey<5> const& table) { return mayEnter(set->GetTableAccess(table)); });
+}
+
+// Texts name fonts by their numbers: those that there are stay as they are, and a new one has the number under which the guest has
+// added it, or none.
+DBError AddFont(DBFileUser& fileUser, EditedNode const& node) {
+  DBFontCatalog& fonts = fileUser.GetFontCatalog();
+  HBKey<255> key;
+  node.path.Extract(key, node.path.SubKeyCount());
+  if (!node.sent.IsAssociated() || !MayAddFonts(fileUser)) return kErrorAccessDenied;
+  KeepsChangesOff const impatience(fileUser.GetMainFile());  // the guest tries it again
+  GiveBack(fileUser, fonts.GetCatalogKeyPath());
+  if (DBError const error = fonts.Open(); error != 0) return error;
+  std::unique_ptr<DBCatalogMember> const font = fonts.MakeMember(KUnknown);
+  DBError error = font->Create();
+  if (error == 0 && !(font->GetKey() == key)) error = kErrorLockConflict;  // somebody else has just got it
+  if (error == 0) error = TakeData(fileUser, node, *font);
+  if (error == 0) error = font->Commit();
+  if (error == 0) error = fonts.Commit();
+  if (error != 0) fonts.Abort();
+  return error;
+}
+
 DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& node) {
   HBKey<255> key;
   node.path.Extract(key, node.path.SubKeyCount());
@@ -162,25 +212,13 @@ DBError StoreMember(DBFileUser& fileUser, DBCatalog& catalog, EditedNode const& 
   // Who only sees a value list may change its typed values. Its commit asks whether that is all.
   auto* const list = dynamic_cast<DBValueList*>(member.get());
   bool const isNew = !catalog.MemberExists(key);
-  DBError const error = isNew ? member->Create(&key) : list ? list->OpenCustomListEdit() : member->Open();
+  DBError error = isNew ? member->Create(&key) : list ? list->OpenCustomListEdit() : member->Open();
   if (error != 0) return error;
-  HBPosition sent;
-  HBPosition data;
-  if (!sent.GetAnchor(node.sent, key) || !member->GetDataPos(data)) {
-    member->Abort();
-    return kErrorMissing;
-  }
-  SecretNodes::Restore(sent, node.path, HBPosition(fileUser.GetMainFile(), KNull));
-  if (!data.CopyFromAnchor(sent, 0)) {
-    member->Abort();
-    return kErrorReadWrite;
-  }
-  member->ClearCachedData();
-  if (!MayEdit(fileUser, catalog, *member)) {
-    member->Abort();
-    return kErrorNeedsFullAccess;
-  }
-  return member->Commit(true);
+  error = TakeData(fileUser, node, *member);
+  if (error == 0 && !MayEdit(fileUser, catalog, *member)) error = kErrorNeedsFullAccess;
+  if (error == 0) return member->Commit(true);
+  member->Abort();
+  return error;
 }
 
 // --- Whole catalogs ----------------------------------------------------------------------------------------
@@ -314,6 +352,8 @@ bool GuestEdits::IsCatalog(DBFileUser const& fileUser, HBAbstractKey const& path
 }
 
 bool GuestEdits::MayLock(DBFileUser const& fileUser, HBAbstractKey const& path) {
+  HBAbstractKey const& fonts = fileUser.GetFontCatalog().GetCatalogKeyPath();
+  if (path.Contains(fonts)) return path == fonts && MayAddFonts(fileUser);
   if (DBCatalog* const whole = FindWhole(fileUser, path)) return whole->MayStore(nullptr, false) == 0;
   DBCatalog* const catalog = FindCatalog(fileUser, path);
   if (!catalog) return MayStoreObject(fileUser, path);
@@ -392,7 +432,9 @@ DBError GuestEdits::Store(DBFileUser& fileUser, HBPosition const& program) {
   std::map<DBCatalog*, std::vector<EditedNode>> open;
   ForEachNode(program, Others::kEnd, [&](EditedNode const& node) {
     DBCatalog& catalog = *FindCatalog(fileUser, node.path);
-    if (IsOpenThere(fileUser, catalog)) {
+    if (&catalog == &fileUser.GetFontCatalog()) {
+      if (!IsOfLists(catalog, node)) error = AddFont(fileUser, node);  // these follow
+    } else if (IsOpenThere(fileUser, catalog)) {
       open[&catalog].push_back(node);
     } else {
       error = IsOfLists(catalog, node) ? TakeNumber(fileUser, catalog, node)

@@ -10,8 +10,8 @@ class HBAbstractKey;
 class HBPosition;
 
 // What guests without full access may change of the catalogs: accounts, extended privileges and value lists, as far as their rights
-// go. A guest sends such members as he wants to have them. The host makes the same edits anew, as a local user with these rights. What an
-// application keeps in catalogs of its own is stored as he sends it, where he may: see MayStoreObject.
+// go, and new fonts for their texts. A guest sends such members as he wants to have them. The host makes the same edits anew, as a
+// local user with these rights. What an application keeps in catalogs of its own is stored as he sends it, where he may: see MayStoreObject.
 class GuestEdits {
 public:
   static bool IsPlace(DBFileUser const& fileUser,
