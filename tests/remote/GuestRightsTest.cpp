@@ -697,8 +697,11 @@ TEST_F(GuestRightsTest, GuestsEnterTextsInNewFonts) {
   ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(u"TextFont ( \"Ann\" ; \"Known Sans\" )"), text), 0);
   Guest ann(path, u"Ann", u"rose");
   ASSERT_EQ(ann.error, 0);
-  for (char16_t const* const font : {u"New Sans", u"Known Sans"}) {
+  for (char16_t const* const font : {u"New Sans", u"Known Sans", u"Late Sans"}) {
     Text const styled(u"TextFont ( \"Cleo\" ; \"" + unistring(font) + u"\" )");
+    if (font == std::u16string_view(u"Late Sans")) {  // he hasn't heard of it yet
+      ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(styled, text), 0);
+    }
     DBTransaction changes;
     DBRecordCursor order(*ann.file, orders, HBSerialKey<9>(1));
     DBField const customer = FieldOf(order, u"Customer");

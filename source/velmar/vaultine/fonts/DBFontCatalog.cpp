@@ -15,8 +15,8 @@ namespace Velmar {
 namespace {
 
 constexpr int kDuplicate = 12;
-constexpr int kTries = 3;
-constexpr std::uint32_t kPause = 250;
+constexpr std::uint32_t kLongest = 500;  // milliseconds
+constexpr std::uint32_t kPause = 5;
 constexpr std::uint32_t kSecondsToNext = 10;
 
 std::vector<unistring> SplitNames(unistring const& names) {
@@ -95,7 +95,7 @@ DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistri
   if (catalog.IsOpen()) return CreateInOpenCatalog(familyName, postScriptName, codeSet);
   KeepsChangesOff const impatience(GetFileUser().GetMainFile());
   bool const waits = !catalog.mRefused || catalog.mRefused->DiffCurrentSecs() >= kSecondsToNext;
-  for (int attempt = 1;; ++attempt) {
+  for (Tick const begin = Tick::CurrentTick();; Thread::Sleep(kPause)) {
     DBError error = catalog.Open();
     if (error == 0) error = CreateInOpenCatalog(familyName, postScriptName, codeSet);
     if (error == 0) error = catalog.Commit();
@@ -105,11 +105,10 @@ DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistri
     }
     catalog.Abort();
     if (error != kErrorLockConflict || !waits) return error;
-    if (attempt == kTries) {
+    if (begin.DiffCurrentmSecs() >= kLongest) {
       catalog.mRefused = Tick::CurrentTick();
       return error;
     }
-    Thread::Sleep(kPause);
   }
 }
 
@@ -254,10 +253,13 @@ bool DBFontCatalog::SearchForBestMatch(unistring const& name, SystemFontID::Code
       font = entry.GetFontId();
       return true;
     }
+    // Somebody else may have just added it.
+    if (create && SearchForPostScriptName(postScriptName, font)) return true;
   }
   if (SearchForNameAndCodeSet(name, codeSet, font)) return true;
   DBFontEntry other(*this, DBFontEntry::kNoFont);
-  if (!create || other.CreateNewOrvikEntry(name, codeSet) != 0) return false;
+  if (!create) return false;
+  if (other.CreateNewOrvikEntry(name, codeSet) != 0) return SearchForNameAndCodeSet(name, codeSet, font);
   font = other.GetFontId();
   return true;
 }

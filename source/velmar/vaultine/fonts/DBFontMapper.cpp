@@ -100,8 +100,10 @@ std::uint16_t DBFontMapper::MapFromFile(DBFontMapper const& other, std::uint16_t
   DBFontEntry const source(other.mFileUser.GetFontCatalog(), font);
   SystemFontID::CodeSet codeSet = SystemFontID::kAnyCodeSet;
   source.GetCodeSet(codeSet);
-  auto const added = AddFont(name, source.GetPostScriptName(false), codeSet);
-  return added ? *added : MapFromSystem(system);
+  if (auto const added = AddFont(name, source.GetPostScriptName(false), codeSet)) return *added;
+  UpdateCache();  // somebody else may have just added it
+  auto const same = FindName(name);
+  return same ? *same : MapFromSystem(system);
 }
 
 std::optional<std::uint16_t> DBFontMapper::AddFont(unistring const& name, unistring const& postScriptName,
