@@ -8,6 +8,7 @@
 
 #include "../files/SessionWith.h"
 #include "../support/WaitFor.h"
+#include "DBFilterCalc.h"
 #include "DBSortSpec.h"
 #include "RelatedRecords.h"
 #include "support/Thread.h"
@@ -185,6 +186,35 @@ TEST_F(DeferredRelatedSetThreadsTest, WhoShowsTheirFieldsHearsWhenTheyAreThere) 
     EXPECT_EQ(read(), 0);
     EXPECT_EQ(value.GetAsText().AsUnistring(), ToText(1000 + (row - 1) * 7));
   }
+}
+
+// A window would show none of the sales, and no later news would bring them.
+TEST_F(DeferredRelatedSetThreadsTest, FiltersWaitForTheRecordsThatTheyAskFor) {
+  Table same;
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    same = AddOccurrence(schema, sales, u"Same");
+    Relate(schema, customers, same, {{u"Name", u"Who"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  HBTempPosition place(file->GetTempFile());
+  ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(u"Count ( Items::What ) > 1")),
+                               customers.alias, &file->GetTableAliasCatalog(), Locale(), 0),
+            0);
+  DBFilterCalc const filter(*file, place, KFormula);
+  std::atomic<bool> isHeld{false};
+  std::atomic<bool> isShown{false};
+  std::thread other([&] {
+    Hold const hold(AllItems(*file));
+    isHeld = true;
+    static_cast<void>(WaitFor([&] { return isShown.load(); }, 1));
+  });
+  while (!isHeld) std::this_thread::yield();
+  auto const shown = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), same.alias, nullptr, &filter);
+  isShown = true;
+  other.join();
+  EXPECT_EQ(shown->GetRowCount(), std::count(owners.begin(), owners.end(), 0u));
 }
 
 TEST_F(DeferredRelatedSetThreadsTest, WhoSortsThemBeforeTheyAreThereSeesAllOfThem) {

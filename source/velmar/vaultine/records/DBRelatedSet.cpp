@@ -303,9 +303,13 @@ void DBRelatedSet::Keep(std::string version, bool forLater) {
 }
 
 // One that can't be evaluated hides its record. Among many, an index may tell which ones are worth asking about.
-DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& parent) {
+DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& asked) {
   Task task(0, Task::kCancellable, 0, 0);
   task.Begin();
+  // Who doesn't wait for long finds would get none of the records for which the formula needs one.
+  std::unique_ptr<DBCursor> const waiting = asked.MakeLastingCursor();
+  waiting->SetAccessFlags(static_cast<std::uint16_t>(asked.GetAccessFlags() & ~kAcceptsDeferred));
+  DBCursor const& parent = *waiting;
   DBRecordCursor record(GetFileUser(), GetTableKey());
   constexpr std::int64_t kFewToAsk = 100;
   if (mRows->GetCount() > kFewToAsk && !parent.IsFindRequest()) {
