@@ -1975,6 +1975,35 @@ TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
   EXPECT_EQ(PutIn(sales, behind, transaction, {{u"Sum", u"1"}}), 101);
 }
 
+// Such as the latest visit of each patient.
+TEST_F(DBRelatedRecordsTest, FiltersCompareARecordWithAllThatAreRelated) {
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales, {{u"Above", kDataNumber, DBField::kUnstored, 0, u"If ( Sum > $sum ; 1 ; \"\" )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (auto const& [who, sum] : {std::pair{u"Bob", u"30"}, {u"Ann", u"2"}, {u"Ann", u"10"}, {u"Ann", u"4"}})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  HBTempPosition place(file->GetTempFile());
+  DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
+  for (auto const& [formula, expected] :
+       {std::pair{u"Sales::Sum = Max ( Sales::Sum )", "10 "},
+        {u"Sales::Sum < Average ( Sales::Sum )", "2 4 "},
+        {u"Sales::Sum = GetNthRecord ( Sales::Sum ; 1 )", "2 "},
+        {u"Let ( $sum = Sales::Sum ; Count ( Sales::Above ) < 2 )", "10 4 "}}) {
+    ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(formula)), customers.alias,
+                                 &file->GetTableAliasCatalog(), Locale(), 0),
+              0);
+    DBFilterCalc const filter(*file, place, KFormula);
+    DBRecordCursor row(DBRelatedSet::Create(customer, sales.alias, nullptr, &filter));
+    std::string sums;
+    while (row.GetNext()) sums += Get(row, sales, u"Sum") + " ";
+    EXPECT_EQ(sums, expected) << unistring(formula).ToUTF8();
+  }
+}
+
 class DBRelatedRecordsThreadsTest : public DBRelatedRecordsTest {
 protected:
   static void SetLanguage(DBFileUser& user, Table const& table, char16_t const* name, Locale::Type language) {

@@ -22,6 +22,7 @@
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/records/RecordFunctions.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/RowSetThread.h"
 #include "vaultine/schema/DBFormerRows.h"
@@ -310,7 +311,11 @@ DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& asked) {
   std::unique_ptr<DBCursor> const waiting = asked.MakeLastingCursor();
   waiting->SetAccessFlags(static_cast<std::uint16_t>(asked.GetAccessFlags() & ~kAcceptsDeferred));
   DBCursor const& parent = *waiting;
-  DBRecordCursor record(GetFileUser(), GetTableKey());
+  TotalsOfAll const totals(parent);
+  // The formula may count the records of its row's set: these are the related ones.
+  DBError failure;
+  DBRecordCursor record(Create(parent, GetTableKey(), mRepetition, &failure));
+  if (failure != 0) return failure;
   constexpr std::int64_t kFewToAsk = 100;
   if (mRows->GetCount() > kFewToAsk && !parent.IsFindRequest()) {
     DBFilterCalc filter(*mFilter);

@@ -11,6 +11,8 @@
 #include "DBSession.h"
 #include "DBTableProxy.h"
 #include "support/StopWatch.h"
+#include "vaultine/calc/DBFieldSources.h"
+#include "vaultine/calc/DBOpcodes.h"
 #include "vaultine/calc/DBRecordFunctions.h"
 #include "vaultine/calc/DBSums.h"
 #include "vaultine/records/DBRowReader.h"
@@ -26,14 +28,21 @@ namespace Velmar {
 
 namespace {
 
+// Beside one of the related records, such as the row of a portal, functions of many values take those of all.
+bool IsBesideOne(DBExpressionEnv const& env, HBSerialKey<5> const& table) {
+  DBCursor const* const one = env.GetOtherCursor();
+  return one && one->GetTableAliasKey() == table && env.GetCursor() && env.GetCursor(table) == one;
+}
+
 // The field that the first operand stands for, and the cursor from which the way to it begins.
 struct Reference {
-  explicit Reference(DBArguments const& a) : Reference(a, a[0].GetSpec()) {}
-  Reference(DBArguments const& a, DBFieldSpec const* named) {
+  explicit Reference(DBArguments const& a, bool isOfAll = false) {
+    DBFieldSpec const* const named = a[0].GetSpec();
     if (!named || !a.GetFileUser()) return;
     spec = *named;
     field.emplace(a.GetFileUser()->GetTableProxy(spec.GetTableKey()).GetFieldCatalog(), spec.GetFieldKey());
-    cursor = a.env.GetCursor(spec.GetTableKey());
+    cursor = isOfAll && IsBesideOne(a.env, spec.GetTableKey()) ? a.env.GetCursor()
+                                                               : a.env.GetCursor(spec.GetTableKey());
     error = cursor ? 0 : kErrorNoExpression;
     isOwn = cursor && (cursor->IsSameTableAlias(spec.GetTableKey()) || field->HasOptions(DBField::kGlobal));
   }
@@ -174,7 +183,7 @@ DBError VisitValues(DBArguments const& a, Order order, Result& result, Visitor c
     if (!a[i].IsEmpty()) visit(a[i].GetData(a.GetFileUser()));
   }
   if (a.count > 1) return 0;
-  Reference const reference(a);
+  Reference const reference(a, true);
   if (reference.error != 0) return reference.error;
   if (reference.isOwn) return VisitRepetitions(*reference.cursor, reference.spec, *reference.field, visit);
   return RelatedValues(a, reference, order == Order::kOfSet).Visit(result, visit);
@@ -417,7 +426,7 @@ class KeptResult {
 public:
   KeptResult(std::uint16_t opcode, DBArguments const& a) : mOpcode(opcode) {
     if (a.count != 1 || !DBRelatedSet::HasLargeSets() || (opcode != kSum && opcode != kCount)) return;
-    Reference const reference(a);
+    Reference const reference(a, true);
     if (reference.error != 0 || reference.isOwn || reference.field->GetFieldType() == DBField::kSummary ||
         reference.field->HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal))
       return;
@@ -488,14 +497,46 @@ DBError SolveAnew(std::uint16_t opcode, DBArguments const& a) {
 }
 
 DBError Solve(std::uint16_t opcode, DBArguments const& a) {
+  TotalsOfAll::Total* const total = TotalsOfAll::Find(opcode, a);
+  if (total && total->isKnown) {
+    a.Result() = total->value;
+    if (a.inputWasSeen && !a.Result().IsEmpty()) *a.inputWasSeen = true;
+    return 0;
+  }
   KeptResult const kept(opcode, a);
   if (kept.Read(a)) return 0;
   DBError const error = SolveAnew(opcode, a);
   if (error == 0) kept.Write(a);
+  if (error == 0 && total) {
+    total->value = a.Result();
+    total->isKnown = true;
+  }
   return error;
 }
 
 }  // namespace
+
+TotalsOfAll::Total* TotalsOfAll::Find(std::uint16_t opcode, DBArguments const& a) {
+  DBFieldSpec const* const field = sCurrent && a.count == 1 ? a[0].GetSpec() : nullptr;
+  if (!field || !DBOpcodes::IsAggregate(opcode) || a.env.GetCursor() != &sCurrent->mParent ||
+      !IsBesideOne(a.env, field->GetTableKey()))
+    return nullptr;
+  DBFileUser& fileUser = sCurrent->mParent.GetAliasFileUser();
+  std::deque<Total>& totals = sCurrent->mTotals;
+  auto found = std::find_if(totals.begin(), totals.end(), [&](Total const& total) {
+    return total.opcode == opcode && total.precision == a.precision && total.field == *field;
+  });
+  if (found == totals.end()) {
+    bool const readsVariables = DBFieldSources(fileUser, *field).MayReadVariables();
+    found = totals.insert(found, Total{opcode, a.precision, *field, readsVariables});
+  }
+  if (!found->readsVariables) return &*found;
+  // The formula may set them anew for each record, such as to count those that are above it.
+  std::uint64_t const changes =
+      fileUser.GetGlobalVars().CountChanges() + fileUser.GetScopedVars().CountChanges();
+  if (std::exchange(found->changesOfVariables, changes) != changes) found->isKnown = false;
+  return &*found;
+}
 
 void InstallRecordFunctions() { DBRecordFunctions::Install(Solve); }
 
