@@ -10,6 +10,7 @@
 #include "../support/WaitFor.h"
 #include "DBFilterCalc.h"
 #include "DBSortSpec.h"
+#include "DBValueListIter.h"
 #include "RelatedRecords.h"
 #include "support/Thread.h"
 
@@ -56,6 +57,20 @@ protected:
     DBRidList& list;
   };
   DBRidList& AllItems(DBFileUser const& user) { return user.GetMainFile()->GetMasterRecList(items.base); }
+  // For a second, unless the work is done before: whoever waits for them gets them then.
+  void WhileItemsAreHeld(std::function<void()> const& work) {
+    std::atomic<bool> isHeld{false};
+    std::atomic<bool> isDone{false};
+    std::thread other([&] {
+      Hold const hold(AllItems(*file));
+      isHeld = true;
+      static_cast<void>(WaitFor([&] { return isDone.load(); }, 1));
+    });
+    while (!isHeld) std::this_thread::yield();
+    work();
+    isDone = true;
+    other.join();
+  }
   void ExpectItemsOf(std::size_t who, DBRelatedSet& set) {
     std::vector<std::pair<std::size_t, std::size_t>> expected;  // by what they are, from the last on
     for (std::size_t i = 0; i < kSales; ++i) {
@@ -203,18 +218,25 @@ TEST_F(DeferredRelatedSetThreadsTest, FiltersWaitForTheRecordsThatTheyAskFor) {
                                customers.alias, &file->GetTableAliasCatalog(), Locale(), 0),
             0);
   DBFilterCalc const filter(*file, place, KFormula);
-  std::atomic<bool> isHeld{false};
-  std::atomic<bool> isShown{false};
-  std::thread other([&] {
-    Hold const hold(AllItems(*file));
-    isHeld = true;
-    static_cast<void>(WaitFor([&] { return isShown.load(); }, 1));
+  WhileItemsAreHeld([&] {
+    auto const shown = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), same.alias, nullptr, &filter);
+    EXPECT_EQ(shown->GetRowCount(), std::count(owners.begin(), owners.end(), 0u));
   });
-  while (!isHeld) std::this_thread::yield();
-  auto const shown = DBRelatedSet::Create(CustomerWithoutTime(*file, 0), same.alias, nullptr, &filter);
-  isShown = true;
-  other.join();
-  EXPECT_EQ(shown->GetRowCount(), std::count(owners.begin(), owners.end(), 0u));
+}
+
+TEST_F(DeferredRelatedSetThreadsTest, ValueListsWaitForTheirValues) {
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Things"), 0);
+  list.SetType(DBValueList::kFieldValues);
+  list.SetPrimaryFieldSpec(byWhat.GetEntries().front().GetFieldSpec());
+  list.SetOptions(DBValueList::kOnlyRelated);
+  ASSERT_EQ(list.Commit(), 0);
+  WhileItemsAreHeld([&] {
+    DBValueListIterPtr const values(list, CustomerWithoutTime(*file, 0), kDataText, file->GetLocale());
+    EXPECT_EQ(values->GetStatus(), 0);
+    EXPECT_EQ(values->GetSavedCount(), std::count(owners.begin(), owners.end(), 0u));
+  });
 }
 
 TEST_F(DeferredRelatedSetThreadsTest, WhoSortsThemBeforeTheyAreThereSeesAllOfThem) {

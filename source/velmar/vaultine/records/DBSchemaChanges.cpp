@@ -623,6 +623,9 @@ public:
     auto const* const record = dynamic_cast<DBRecordCursor const*>(&from);
     if (!record) return kErrorNoRelationship;  // a find request
     DBRecordCursor parent(*record);
+    // A list has all of them at once, and nobody would tell a window that doesn't wait when they are there.
+    parent.SetAccessFlags(
+        static_cast<std::uint16_t>(parent.GetAccessFlags() & ~DBRelatedSet::kAcceptsDeferred));
     bool const isOnStart = start != KUnknown && parent.SetTableAlias(fileUser, start);
     // Its occurrences are those of its own file, and lead nowhere in this one.
     if (!isOnStart && &record->GetAliasFileUser() != &fileUser) return kErrorNoRelationship;
