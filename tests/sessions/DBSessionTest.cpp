@@ -279,6 +279,17 @@ TEST_F(DBSessionTest, OneVariableGoesFromFileToFile) {
   EXPECT_EQ(file->GetUniversalPath().GetName(), u"Stock.jkd12");
 }
 
+TEST_F(DBSessionTest, PlacesOfAFileAreEnteredAsTheyAreShown) {
+  DBFileReference reference(*file, KUnknown);
+  ASSERT_EQ(reference.Create(), 0);
+  unistring const places = u"$$place\rfile:Stock";
+  EXPECT_TRUE(reference.SetUniversalPathListFromString(places));
+  EXPECT_EQ(reference.GetUniversalPathListAsString(), places);
+  EXPECT_FALSE(reference.SetUniversalPathListFromString(places + u"\rStock"));
+  EXPECT_EQ(reference.GetUniversalPathListAsString(), places);
+  reference.Abort();
+}
+
 TEST_F(DBSessionTest, AFileThatSomebodyHasKeptIsFoundOnceItIsOpenAgain) {
   std::shared_ptr<DBFileUser> const kept = file;
   std::shared_ptr<DBFileUser> found;

@@ -136,9 +136,18 @@ unistring DBFileReference::GetUniversalPathListAsString(char16_t separator) cons
   return UniversalPathListToUnistring(GetUniversalPathList(), separator);
 }
 
+// A variable alone stands for a whole path, and has no type before it.
 bool DBFileReference::SetUniversalPathListFromString(unistring const& text, char16_t separator) {
   std::vector<UniversalPath> paths;
-  bool const isSound = UnistringToUniversalPathList(text, paths, separator);
+  bool isSound = true;
+  for (unistring entry : text.Tokenize({&separator, 1})) {
+    UniversalPath path(unistring(), {}, entry);
+    if (path.SetUserEntryFormat(entry) || DBVarMap::ValidVariableName(entry)) {
+      paths.push_back(std::move(path));
+    } else {
+      isSound = false;
+    }
+  }
   return Set(paths) && isSound;
 }
 
