@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <fstream>
+#include <functional>
+#include <future>
 #include <string>
 #include <utility>
 
@@ -14,7 +16,10 @@
 #include "DBLogger.h"
 #include "HBPosition.h"
 #include "support/ApplicationInfo.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 #include "support/WatchedCall.h"
+#include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -164,6 +169,43 @@ TEST(DBDamagedFileTest, OpeningsTellWhatTheyHaveFound) {
   EXPECT_NE(open(), 0);
   ApplicationInfo::SetApplicationType(former);
   EXPECT_NE(ReadFile(log).find("age "), std::string::npos) << ReadFile(log);
+}
+
+// Whoever looks at all his files in the night has several at a time, and an application may ask for the engine's events meanwhile.
+TEST(DBDamagedFileTest, EachLogTellsOfItsOwnFile) {
+  struct Meanwhile : TaskHandler {
+    bool Continue(Task&) override {
+      if (work) std::async(std::launch::async, std::exchange(work, nullptr)).get();
+      return true;
+    }
+    std::function<void()> work;
+  } meanwhile;
+  Engine engine;
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> user;
+  for (char const* const name : {"Whole", "Damaged"}) {
+    ASSERT_EQ(session.CreateFileUser(user, engine.GetPath(std::string(name) + ".jkd12")), 0);
+    ASSERT_EQ(session.CloseFileUser(user), 0);
+  }
+  UniversalPath const damaged = engine.GetPath("Damaged.jkd12");
+  std::string bytes = ReadFile(damaged);
+  bytes.replace(bytes.size() - 4096, 4096, 4096, '\x55');
+  std::ofstream(damaged.StdioPath(), std::ios::binary) << bytes;
+  auto const verify = [&](std::string const& name) {
+    DBLogger logger(engine.GetPath(name + ".log"), false);
+    return DBDamagedFile(engine.GetPath(name + ".jkd12")).Verify(nullptr, &logger, nullptr);
+  };
+  auto const events = std::make_shared<MsgQ>();
+  meanwhile.work = [&] {
+    EXPECT_EQ(verify("Damaged"), 805);
+    EngineEventSender::SetEngineEventQ(events);
+  };
+  Thread::CurrentThread()->SetTaskHandler(&meanwhile);
+  EXPECT_EQ(verify("Whole"), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_NE(ReadFile(engine.GetPath("Damaged.log")).find("are damaged"), std::string::npos);
+  EXPECT_EQ(ReadFile(engine.GetPath("Whole.log")).find("damaged"), std::string::npos);
+  EXPECT_EQ(EngineEventSender::GetEngineEventQ(), events);
 }
 
 }  // namespace

@@ -19,8 +19,8 @@ namespace Velmar {
 
 namespace {
 
-std::unique_ptr<DamagedFileLogThread> LogTo(DBLogger* logger) {
-  return logger ? std::make_unique<DamagedFileLogThread>(*logger) : nullptr;
+std::unique_ptr<DamagedFileLogThread> LogTo(DBLogger* logger, HBFile const& file) {
+  return logger ? std::make_unique<DamagedFileLogThread>(file, logger) : nullptr;
 }
 
 // What leads to records can have lost some: nobody would see them any more, and new ones would take their places. So the new file gets it by
@@ -86,7 +86,7 @@ DBError DBDamagedFile::Verify(HVerifyStats* stats, DBLogger* logger, bool* isIns
     return error;
   }
   {
-    auto const log = LogTo(logger);
+    auto const log = LogTo(logger, *mFile);
     HVerifyStats own;
     error = mFile->Verify(stats ? stats : &own);  // which looks closer when somebody counts
   }
@@ -123,7 +123,7 @@ DBError DBDamagedFile::Recover(UniversalPath const& destination, HRecoverStats& 
     UnfinishedFile::Begin(target);
     error = order.CreateOpen(nullptr, encryption);
     if (error == 0) {
-      auto const log = LogTo(logger);
+      auto const log = LogTo(logger, *mFile);
       error = HBFile::RecoverFile(mFile.get(), &target, &order, stats);
     }
     static_cast<void>(order.Close());

@@ -375,7 +375,7 @@ namespace {
 Error OpenFile(DBFile& file, File::Permission permission) {
   std::optional<DamagedFileLogThread> log;
   if (!file.GetPath().IsHosted() && ApplicationInfo::GetApplicationType() < ApplicationInfo::kServer)
-    log.emplace(file.GetPath());
+    log.emplace(file);
   return file.Open(permission);
 }
 

@@ -40,21 +40,16 @@ unistring Numbered(unistring text, HBAbstractKey const& key) {
 
 }  // namespace
 
-DamagedFileLogThread::DamagedFileLogThread(DBLogger& logger) : DamagedFileLogThread(&logger, {}) {}
-DamagedFileLogThread::DamagedFileLogThread(UniversalPath const& file) : DamagedFileLogThread(nullptr, file) {}
-DamagedFileLogThread::DamagedFileLogThread(DBLogger* logger, UniversalPath const& file)
+DamagedFileLogThread::DamagedFileLogThread(HBFile const& file, DBLogger* logger)
     : mFile(file), mLogger(logger) {
-  if (!EngineEventSender::GetEngineEventQ()) {
-    EngineEventSender::SetEngineEventQ(GetMyMsgQ());
-    mIsInstalled = true;
-  }
+  EngineEventSender::SetLogQ(mFile, GetMyMsgQ());
   Start();
 }
 
 DamagedFileLogThread::~DamagedFileLogThread() {
   GetMyMsgQ()->PostNewMsg(kEnd);
   Wait();
-  if (mIsInstalled) EngineEventSender::SetEngineEventQ({});
+  EngineEventSender::SetLogQ(mFile, nullptr);
 }
 
 // Thousands of findings are not brought to the disk one by one.
@@ -86,10 +81,10 @@ template <class... Values>
 void DamagedFileLogThread::Log(unsigned text, int code, Values const&... values) {
   if (!mLogger) {
     constexpr unsigned kLogName = 0;
-    UniversalPath log(mFile);
+    UniversalPath log(mFile.GetPath());
     log.SetName(LogText(kLogName));
     mOwnLogger = std::make_unique<DBLogger>(log, false);
-    mOwnLogger->SetPrintFileName(mFile.GetName());
+    mOwnLogger->SetPrintFileName(mFile.GetPath().GetName());
     mOwnLogger->SetOptions(mOwnLogger->GetOptions() & ~Logger::kFlushEachLine);
     mLogger = mOwnLogger.get();
   }

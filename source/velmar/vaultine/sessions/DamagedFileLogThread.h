@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "DBLogger.h"
+#include "HBFile.h"
 #include "HBKey.h"
 #include "support/Thread.h"
 
@@ -12,9 +13,8 @@ namespace Velmar {
 // takes the engine's events itself, it keeps them, and the log stays empty.
 class DamagedFileLogThread : public Thread {
 public:
-  explicit DamagedFileLogThread(DBLogger& logger);
-  explicit DamagedFileLogThread(
-      UniversalPath const& file);    // in a log beside it, which is made for the first finding
+  // Without a logger, in a log beside the file, which is made for the first finding.
+  explicit DamagedFileLogThread(HBFile const& file, DBLogger* logger = nullptr);
   ~DamagedFileLogThread() override;  // once everything is written
   unistring GetName() const override { return u"Vaultine::DamagedFileLogThread"; }
 
@@ -24,15 +24,13 @@ protected:
 private:
   static constexpr std::int32_t kEnd = 100;
 
-  DamagedFileLogThread(DBLogger* logger, UniversalPath const& file);
   void Write(Msg const& message);
   template <class... Values>
   void Log(unsigned text, int code, Values const&... values);
 
-  UniversalPath const mFile;
+  HBFile const& mFile;
   std::unique_ptr<DBLogger> mOwnLogger;
   DBLogger* mLogger;
-  bool mIsInstalled = false;
 };
 
 // Which part of a file a key belongs to, for people; empty for none that they know.

@@ -1,5 +1,6 @@
 #include "vaultine/storage/EngineEvents.h"
 
+#include <map>
 #include <mutex>
 
 #include "HBFile.h"
@@ -11,6 +12,14 @@ namespace {
 std::mutex sQueueMutex;
 std::weak_ptr<MsgQ> sQueue;
 bool sAccepts = false;
+std::map<HBFile const*, std::shared_ptr<MsgQ>> sLogs;
+
+std::shared_ptr<MsgQ> GetQueueOf(HBFile const& file) {
+  std::lock_guard lock(sQueueMutex);
+  if (std::shared_ptr<MsgQ> const ofApplication = sQueue.lock()) return ofApplication;
+  auto const log = sLogs.find(&file);
+  return log == sLogs.end() ? nullptr : log->second;
+}
 
 void Fill(EngineEventMsg& message, HBFile const& file, std::uint32_t one, std::uint32_t two,
           std::uint32_t three) {
@@ -40,6 +49,15 @@ void EngineEventSender::Accept(bool accept) {
   sQueue.reset();
 }
 
+void EngineEventSender::SetLogQ(HBFile const& file, std::shared_ptr<MsgQ> queue) {
+  std::lock_guard lock(sQueueMutex);
+  if (queue) {
+    sLogs[&file] = std::move(queue);
+  } else {
+    sLogs.erase(&file);
+  }
+}
+
 void EngineEventSender::Send(std::int32_t event, std::uint32_t connectionId) {
   auto const queue = GetEngineEventQ();
   if (!queue) return;
@@ -60,7 +78,7 @@ void EngineEventSender::Send(std::int32_t event, std::uint32_t one, std::uint32_
 
 void EngineEventSender::Send(std::int32_t event, HBFile const& file, std::uint32_t one, std::uint32_t two,
                              std::uint32_t three) {
-  auto const queue = GetEngineEventQ();
+  auto const queue = GetQueueOf(file);
   if (!queue) return;
   auto* const message = new EngineEventMsg(event);
   Fill(*message, file, one, two, three);
@@ -69,7 +87,7 @@ void EngineEventSender::Send(std::int32_t event, HBFile const& file, std::uint32
 
 void EngineEventSender::Send(std::int32_t event, HBFile const& file, HBAbstractKey const& key,
                              std::uint32_t one, std::uint32_t two, std::uint32_t three) {
-  auto const queue = GetEngineEventQ();
+  auto const queue = GetQueueOf(file);
   if (!queue) return;
   auto* const message = new EngineEventKeyMsg(event);
   Fill(*message, file, one, two, three);

@@ -88,6 +88,11 @@ public:
   static void Send(std::int32_t event, HBFile const& file, HBAbstractKey const& key, std::uint32_t one,
                    std::uint32_t two, std::uint32_t three);
   static void Send(std::int32_t event, UniversalPath const& path, std::uint32_t one, std::uint32_t two);
+
+private:
+  friend class DamagedFileLogThread;
+  // For who keeps a log of one file: what the application doesn't take of its events, until the queue is taken back by null.
+  static void SetLogQ(HBFile const& file, std::shared_ptr<MsgQ> queue);
 };
 
 }  // namespace Velmar
