@@ -976,6 +976,20 @@ TEST_F(TranLogThreadsTest, AMarkThatIsHalfWrittenTakesNoCommits) {
   ExpectWhole(kValues);
 }
 
+// Nor may what is changed while somebody asks for the mark in its form of today.
+TEST_F(TranLogThreadsTest, AFileThatHasChangedGetsItsMarkWhenItIsClosed) {
+  constexpr std::uint32_t kValues = 20;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0 || !file.ConvertCleanClose()) return 3;
+              if (!PutAndHarden(file, kValues / 2) || !file.ConvertCleanClose()) return 4;
+              if (!PutAndHarden(file, kValues)) return 5;
+              ::_exit(42);
+            }),
+            42);
+  ExpectWhole(kValues);
+}
+
 // Somebody copies the folder amid a pause, with all that lies there, and later writes it over what is there, or the file alone.
 TEST_F(TranLogThreadsTest, ACopyOfAPausedFileIsAsItWasWhenItIsPutBack) {
   namespace fs = std::filesystem;

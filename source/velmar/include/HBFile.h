@@ -106,7 +106,7 @@ public:
   // After a read or write error: closes without writing, so that the file stays marked as not clean.
   void ForceClose(Error const& error);
   Error PrepareForHibernation();
-  // Writes the mark of a clean close in the form of today.
+  // Writes the mark of a clean close in the form of today, unless the file has changed: then its close does.
   bool ConvertCleanClose();
   // Checks every page. With statistics it counts the damaged ones, without it ends at the first. kErrorRetry while the file is
   // paused, when something is left to write.

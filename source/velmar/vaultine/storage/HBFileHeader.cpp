@@ -193,7 +193,10 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   return error;
 }
 
+// A file that has changed gets the mark when it is closed. Before that, what a kill leaves beside it would be taken for old.
 bool HBFile::ConvertCleanClose() {
+  MutexHolder const lock(mFirstWriteMutex);
+  if (mFirstWriteDone) return true;
   unsigned char mark = 0;
   if (!ReadWhole(*this, &mark, 1, kCleanCloseAt)) return false;
   return mark == kClean || WriteCleanCloseAndSCN(mOpenedClean) == 0;
