@@ -137,6 +137,18 @@ TEST_F(DeferredJobThreadsTest, ASessionTakesNoJobsOfOthers) {
   EXPECT_EQ(done, std::vector{3});
 }
 
+// Their session has one at a time all the same.
+TEST_F(DeferredJobThreadsTest, TheEngineTakesJobsOfApplications) {
+  Start();
+  StartFirst();
+  std::unique_ptr<Work> job = MakeWork(2);
+  std::shared_ptr<JobBlocker> const blocker = job->CreateBlocker();
+  EXPECT_TRUE(controller.QueueDeferredJob(std::move(job)));
+  go.V();
+  EXPECT_EQ(blocker->Wait(), 0);
+  EXPECT_EQ(done, (std::vector{1, 2}));
+}
+
 TEST_F(DeferredJobThreadsTest, NobodyWaitsForWhatIsPaused) {
   Start();
   session->PauseDeferredJobs();

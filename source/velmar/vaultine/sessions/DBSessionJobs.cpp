@@ -36,10 +36,16 @@ void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
   DBSession* session = nullptr;
   sSessionList.ForEach([&](DBSession* candidate) {
     if (candidate->mSessionId != job->GetSessionID()) return true;
-    std::lock_guard const lock(candidate->mJobsMutex);
-    if (candidate->mRunningJob != job.get()) return false;  // dropped meanwhile
-    session = candidate;
-    session->mJobHasThread = true;  // from now on the session does not end without it
+    {
+      std::lock_guard const lock(candidate->mJobsMutex);
+      if (candidate->mRunningJob == job.get()) {
+        session = candidate;
+        session->mJobHasThread = true;  // from now on the session does not end without it
+        return false;
+      }
+    }
+    // One that was dropped meanwhile has an error. This one an application has given to the engine itself.
+    if (job->GetError() == 0) static_cast<void>(candidate->AddDeferredJob(std::move(job)));
     return false;
   });
   if (!session) return;
