@@ -66,6 +66,39 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
   }
 }
 
+// A program that only shows the list comes first afterwards. Its user types the pass phrase once.
+TEST_F(EndingProcessesTest, WhoOnlyReadsFindsWhatAKilledProcessHasCommitted) {
+  for (bool const isEncrypted : {false, true}) {
+    SCOPED_TRACE(isEncrypted);
+    TestFolder const own;
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [&](Worker& worker) {
+                                           PassPhraseAnswer const answer;
+                                           worker.Start(true);
+                                           worker.Create("List.jkd12");
+                                           if (isEncrypted) {
+                                             worker.file.reset();
+                                             worker.Expect(EncryptFile(worker.PathOf("List.jkd12")) == 0,
+                                                           "can't encrypt");
+                                             worker.Open(worker.PathOf("List.jkd12"));
+                                           }
+                                           if (worker.Add(1) == 0 && worker.Add(2) == 0) ::raise(SIGKILL);
+                                         })),
+              -1);
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [&](Worker& worker) {
+                                           PassPhraseAnswer const answer;
+                                           worker.Start(true);
+                                           worker.Open(worker.PathOf("List.jkd12"), HBFile::kOpenReadOnly);
+                                           worker.Expect(worker.file->IsReadOnly(), "can be changed");
+                                           worker.Expect(worker.ReadAll() == std::vector{1, 2}, "not all");
+                                           worker.Expect(answer.questions == isEncrypted, "asked again",
+                                                         answer.questions);
+                                         })),
+              0);
+  }
+}
+
 TEST_F(EndingProcessesTest, AnExitWaitsForOthersWhoWorkInTheFile) {
   static std::atomic<bool> sIsBusy{false};
   struct SlowDisk : FileWatcher {

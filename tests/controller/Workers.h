@@ -52,8 +52,9 @@ public:
   void Start(bool isLogged) {
     Expect(mEngine.Start(true, 16 << 10, nullptr, isLogged, isLogged), "no engine");
   }
-  void Open(UniversalPath const& path) {
-    DBError const error = mSession.OpenFileUser(file, path);
+  void Open(UniversalPath const& path, std::uint32_t flags = 0) {
+    DBError const error =
+        mSession.OpenFileUser(file, path, nullptr, DBAuthenticationInfo::EmptyInfo(), flags);
     Expect(error == 0, "can't open the file", error.GetCode());
     if (error != 0) ::_exit(mResult);
   }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "HBEncryptionHandler.h"
 #include "HBEncryptionInfo.h"
 
@@ -19,7 +21,9 @@ public:
   explicit PassPhraseAnswer(unistring known = u"Quiet Harbour 7") : text(std::move(known)) {
     HBEncryptionHandler::SetFileEncryptionKeyCallback(
         [](HBFile const*, int, unistring& answer, bool&, bool&, void* context) {
-          answer = static_cast<PassPhraseAnswer const*>(context)->text;
+          auto* const known = static_cast<PassPhraseAnswer*>(context);
+          ++known->questions;
+          answer = known->text;
           return Error(0);
         },
         this);
@@ -29,6 +33,7 @@ public:
   PassPhraseAnswer& operator=(PassPhraseAnswer const&) = delete;
 
   unistring text;
+  std::atomic<int> questions{0};
 };
 
 }  // namespace Velmar

@@ -415,6 +415,18 @@ Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritt
   return error;
 }
 
+// What a killed process has left beside a file has to come into it before anybody reads it. Nobody has the file then, and it is opened
+// first as by somebody who changes it. Its reader keeps the pass phrase meanwhile, and nobody types it again.
+Error OpenToRead(DBFile& file, DBSession& session, MutexHolder<ReentrantMutex>& list) {
+  Error error = OpenFile(file, File::kPermissionRead, list);
+  if (error != kErrorPermission) return error;
+  DBFile writer(file.GetPath(), &session);
+  writer.SetOpeningFlags(file.GetOpeningFlag());
+  error = OpenFile(writer, File::kPermissionReadWrite, list);
+  if (error == 0) error = writer.Close();
+  return error == 0 ? OpenFile(file, File::kPermissionRead, list) : error;
+}
+
 }  // namespace
 
 // The first candidate that exists decides.
@@ -446,8 +458,9 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
       opening.session.Grab();
       opening.list.Grab();
     } else {
-      result =
-          readOnly ? OpenFile(*file, permission, opening.list) : OpenToWrite(*file, opening.list, isWritten);
+      result = flags & HBFile::kOpenVerifyCatalogsOnly ? OpenFile(*file, permission, opening.list)
+               : readOnly                              ? OpenToRead(*file, *this, opening.list)
+                                                       : OpenToWrite(*file, opening.list, isWritten);
     }
     bool const mayTryAgain = !path.IsHosted();  // a host's answer is his last word
     if (mayTryAgain && result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {

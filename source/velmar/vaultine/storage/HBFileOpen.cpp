@@ -160,8 +160,9 @@ Error HBFile::Open(Permission permission) {
     static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
     static_cast<void>(File::Close());  // the first error is the one to report
     DetachLog(*this);
-    // Who opens it again to verify it need not ask again.
-    if (error != kErrorRetry || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
+    // Who opens it again, to verify it or to change it first, need not ask again.
+    bool const isTriedAgain = error == kErrorRetry || error == kErrorPermission;
+    if (!isTriedAgain || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
   }
   return error;
 }
