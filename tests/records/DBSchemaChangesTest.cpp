@@ -857,6 +857,15 @@ TEST_F(GlobalValuesOfTwoTest, WhoStoresHisLeavesThoseOfTheOther) {
   EXPECT_EQ(GetGlobals(*file), "6 7 67");
 }
 
+// All of them take more than a page then.
+TEST_F(GlobalValuesOfTwoTest, WhoStoresHisLeavesThoseOfTheOtherBesideALongText) {
+  AddFields({{u"Terms", kDataText, DBField::kGlobal}});
+  Store(*file, u"Terms", unistring(5000, u'x').c_str());
+  Store(*theirs, u"Rate", u"1");
+  Store(*file, u"Wanted", u"2");
+  EXPECT_EQ(GetStored(), "1 2 12");
+}
+
 TEST_F(GlobalValuesOfTwoTest, WhatEachHasEnteredStaysHis) {
   AddFields(
       {{u"Agreed", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Total * Rate"}});

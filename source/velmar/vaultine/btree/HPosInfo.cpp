@@ -340,11 +340,23 @@ bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_
     page.AppendListTo(nodes, node);
     return true;
   }
-  if (FindKey(key) && EnterChildren()) {
-    AppendChildren(nodes, most);
-    MoveAnchorUp();
-  }
+  WalkBelow(key, [&] { AppendChildren(nodes, most); });
   return true;
+}
+
+// Leaves the walker on the node of the key, however many steps below the anchor that is.
+template <class Walk>
+void HPosInfo::WalkBelow(HBAbstractKey const& key, Walk const& walk) {
+  HBKey<255> const anchorKey = mSlot.anchorKey;
+  std::uint16_t const anchorLevel = mSlot.anchorLevel;
+  if (!FindKey(key) || !EnterChildren()) return;
+  walk();
+  if (!IsValid()) return;  // the file has been closed
+  mSlot.anchorKey = anchorKey;
+  mSlot.anchorLevel = anchorLevel;
+  mSlot.current = {};
+  mSlot.currentKey = key;
+  mSlot.state = HBAMSlot::kOnNode;
 }
 
 // Only the children themselves may stand there as notes: a value that lacks a part of itself would pass for the whole one.

@@ -96,6 +96,9 @@ protected:
   // then. Else 0.
   std::uint32_t FindSecondBegin(HBAbstractKey const& list);
   bool Locate(Search& search, Nearby nearby);
+  // Calls a function that has the node of a key as its anchor.
+  template <class Walk>
+  void WalkBelow(HBAbstractKey const& key, Walk const& walk);
   void AppendChildren(std::string& nodes, std::size_t most);
   static bool SearchPage(HPage const& page, Search& search) noexcept;
   // Null when the way leads over a page that this thread is reading in: it would wait for itself.
