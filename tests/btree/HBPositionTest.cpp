@@ -318,7 +318,7 @@ TEST_F(HBPositionTest, AnchorsAtNodes) {
 }
 
 // Somebody else makes each second list of them after it was missed and before it is made.
-class Overtaking final : public HBSupplier {
+class Overtaking : public HBSupplier {
 public:
   explicit Overtaking(HBFile* file) : mFile(file) {}
   bool Supply(HBAbstractKey const& path, std::uint64_t) override {
@@ -334,7 +334,7 @@ public:
   bool ShouldAsk(HBAbstractKey const&) override { return false; }
   std::size_t CountMissing(HBAbstractKey const&, std::span<std::uint64_t const>) override { return 0; }
 
-private:
+protected:
   HBFile* const mFile;
   unsigned mCount = 0;
 };
@@ -356,6 +356,29 @@ TEST_F(HBPositionTest, EntersListsThatOthersMakeMeanwhile) {
     ASSERT_EQ(Show(list), i % 2 != 0 ? "02=7365636F6E64" : "01=6669727374 02=7365636F6E64");
   }
   EXPECT_EQ(file->Verify(nullptr), 0);
+}
+
+// Or replaces a long text whenever the file is free.
+class Replacing final : public Overtaking {
+public:
+  using Overtaking::Overtaking;
+  void SupplyBelow(HBAbstractKey const&) override {
+    HBPosition(mFile, KNull).Put(Key("01"), unistring(3000, static_cast<char16_t>(u'b' + mCount++ % 20)));
+  }
+};
+
+TEST_F(HBPositionTest, ReadsLongTextsInOnePiece) {
+  root.Put(Key("01"), unistring(3000, u'a'));
+  Replacing others(file.Get());
+  file->SetSupplier(&others);
+  unistring text;
+  EXPECT_EQ(root.Get(Key("01"), text), HBPosition::kBranchNode);
+  EXPECT_EQ(text, unistring(3000, text.at(0)));
+  std::string bytes(3000, ' ');
+  std::uint32_t size = 0;
+  root.Get(Key("01"), bytes.data(), size, 3000);
+  EXPECT_EQ(bytes, std::string(3000, bytes[0]));
+  file->SetSupplier(nullptr);
 }
 
 TEST_F(HBPositionTest, DoesNothingWithoutAnOpenFile) {

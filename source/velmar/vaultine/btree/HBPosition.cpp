@@ -300,17 +300,11 @@ HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, BlobProxy& value
     if (!walker.FindKey(key)) return false;
     state = StateOf(walker);
     if (state == kLeafNode) value.Append(walker.GetNode().Data(), walker.GetNode().DataLength());
+    // In the same hold of the file: somebody else may be about to replace them.
+    if (state == kBranchNode && !nodeOnly) walker.ReadPieces(key, value);
     return true;
   });
-  if (state != kBranchNode || nodeOnly) return state;
-  // A long value: its length under the first key, then its pieces in order.
-  HBPosition below;
-  if (!below.GetAnchor(*this, key)) return kBranchNode;
-  below.Get(KBegin);
-  HBKey<255> piece;
-  while (below.GetNext(piece, value) == kLeafNode) {
-  }
-  return kBranchNode;
+  return state;
 }
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, HBAbstractKey& valueKey,

@@ -333,17 +333,12 @@ bool HBUnicodeIStream::CheckStream() { return Seek(SizeOf()) && !mExpand.IsHalfR
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, unistring& text) {
   text.clear();
-  HBCharIStream stream(*this, key);
-  if (stream.GetNodeState() == kNoNode) return kNoNode;
-  SCSUExpand expand;
-  char piece[kPiece];
-  std::streamsize count;
-  while ((count = stream.rdbuf()->sgetn(piece, kPiece)) > 0) {
-    if (expand.Expand({piece, static_cast<std::size_t>(count)}, text)) continue;
-    text.clear();
-    return kNoNode;
-  }
-  return stream.GetNodeState();
+  std::vector<char> bytes;
+  VectorBlobProxy<char> value(bytes);
+  NodeState const state = HBPosition(*this).Get(key, value);  // whoever walks here reads texts on his way
+  if (state == kNoNode || SCSUExpand().Expand({bytes.data(), bytes.size()}, text)) return state;
+  text.clear();
+  return kNoNode;
 }
 
 HBPosition::NodeState HBPosition::Get(HBAbstractKey const& key, TextBuffer& text) {

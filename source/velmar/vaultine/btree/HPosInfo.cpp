@@ -344,19 +344,32 @@ bool HPosInfo::ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_
   return true;
 }
 
-// Leaves the walker on the node of the key, however many steps below the anchor that is.
+// Leaves the walker on the node of the key, however many steps below the anchor that is, and whatever the function throws.
 template <class Walk>
 void HPosInfo::WalkBelow(HBAbstractKey const& key, Walk const& walk) {
-  HBKey<255> const anchorKey = mSlot.anchorKey;
-  std::uint16_t const anchorLevel = mSlot.anchorLevel;
-  if (!FindKey(key) || !EnterChildren()) return;
-  walk();
-  if (!IsValid()) return;  // the file has been closed
-  mSlot.anchorKey = anchorKey;
-  mSlot.anchorLevel = anchorLevel;
-  mSlot.current = {};
-  mSlot.currentKey = key;
-  mSlot.state = HBAMSlot::kOnNode;
+  struct Return {
+    Return(HBAMSlot& slot, HBAbstractKey const& key) : slot(slot), key(key) {}
+    ~Return() {
+      if (slot.anchorLevel == HSlotPos::kNone) return;  // the file has been closed
+      slot.anchorKey = anchorKey;
+      slot.anchorLevel = anchorLevel;
+      slot.current = {};
+      slot.currentKey = key;
+      slot.state = HBAMSlot::kOnNode;
+    }
+    HBAMSlot& slot;
+    HBAbstractKey const& key;
+    HBKey<255> const anchorKey = slot.anchorKey;
+    std::uint16_t const anchorLevel = slot.anchorLevel;
+  } const back(mSlot, key);
+  if (FindKey(key) && EnterChildren()) walk();
+}
+
+void HPosInfo::ReadPieces(HBAbstractKey const& key, BlobProxy& value) {
+  WalkBelow(key, [&] {
+    FindKey(KBegin);  // the length; its pieces follow
+    while (NextSlot() && IsLeaf()) value.Append(GetNode().Data(), GetNode().DataLength());
+  });
 }
 
 // Only the children themselves may stand there as notes: a value that lacks a part of itself would pass for the whole one.

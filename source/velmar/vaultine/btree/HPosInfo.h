@@ -37,6 +37,7 @@ public:
   bool PrevSlot();
   // Appends what lies below a child, as HPage::AppendListTo. What takes more than `most` bytes is only noted.
   bool ReadTree(HBAbstractKey const& key, std::string& nodes, std::size_t most);
+  void ReadPieces(HBAbstractKey const& key, BlobProxy& value);  // appends a long value
   bool FirstChild();  // onto the begin marker of the anchor's list, which every anchor has
   bool LastChild();
   bool IsLeaf() const noexcept { return GetPage().GetChildRange(mSlot.current).IsEmpty(); }
