@@ -358,6 +358,14 @@ TEST_F(HBPositionTest, EntersListsThatOthersMakeMeanwhile) {
   EXPECT_EQ(file->Verify(nullptr), 0);
 }
 
+TEST_F(HBPositionTest, LeavesListsThatOthersMakeMeanwhile) {
+  Overtaking others(file.Get());
+  file->SetSupplier(&others);
+  root.PutNodeIfMissing(Key("01.05"));
+  file->SetSupplier(nullptr);
+  EXPECT_EQ(Show(root), "01(05(01=6669727374))");
+}
+
 // Or replaces a long text whenever the file is free.
 class Replacing final : public Overtaking {
 public:

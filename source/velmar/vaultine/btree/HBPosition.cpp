@@ -388,7 +388,10 @@ void HBPosition::PutNode(HBAbstractKey const& key) {
 }
 
 void HBPosition::PutNodeIfMissing(HBAbstractKey const& key) {
-  if (Get(key) == kNoNode) PutNode(key);
+  if (Get(key) != kNoNode || !IsLive()) return;
+  FileLock const lock(mSlot.file);
+  HBSupplier::OnlyLooking const looking;
+  if (Get(key) == kNoNode) PutNode(key);  // another thread may have made it meanwhile
 }
 
 bool HBPosition::Delete(HBAbstractKey const& key) {
