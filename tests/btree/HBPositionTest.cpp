@@ -565,6 +565,15 @@ TEST_F(HBPositionTest, StreamsBytesInPieces) {
     EXPECT_EQ(at.GetAnchorPath(), KNull);  // back where the caller had it
   }
 
+  {
+    HBPosition at(root);
+    HBCharOStream stream(&at, Key("05.06"));
+    stream << Letters(1001);
+    stream.Reposition(at, Key("05.07"));
+    stream << 'a';
+  }
+  EXPECT_EQ(Show(root), "05(06(00=000003E9 01=<1000> 02=6C) 07=61)");
+
   std::string const value = Letters(5000);
   root.Put(Key("07"), ByteBuffer(value.data(), value.size()));
   HBCharIStream stream(root, Key("07"));

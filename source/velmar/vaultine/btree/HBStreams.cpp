@@ -135,7 +135,7 @@ void HBCharOStream::Flush() {
 }
 
 void HBCharOStream::Reposition(HBPosition const& position, HBAbstractKey const& key) {
-  mBuffer->Close();
+  Flush();
   if (&position == mPosition) {
     mHoist = key.SubKeyCount();
   } else {
