@@ -796,18 +796,21 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
-// Beside it there can be no journal, and the next process has other temporary files, as behind a restart of the machine.
-// Former builds had it among these. A service may have given up root meanwhile.
+// Beside it there can be no journal, and the next process has other temporary files, as behind a restart of the machine. A service may have
+// given up root meanwhile. Former builds have it among these. A link leads them to this build's, and is all that goes when they have ended that
+// flush: then they may be killed amid another one.
 TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   namespace fs = std::filesystem;
   constexpr std::uint32_t kFlushed = 3200;                              // more pages than are written at once
   auto const service = static_cast<uid_t>(20000 + ::getpid() % 20000);  // others may run this test, too
-  enum From { kThisBuild, kFormerBuild, kAService };
-  for (From const from : {kThisBuild, kFormerBuild, kAService}) {
+  // On some systems /var/tmp leads to the other temporary files.
+  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder };
+  for (From const from : {kThisBuild, kFormerBuild, kAService, kOneFolder}) {
     if (from == kAService && ::geteuid() != 0) continue;  // only root can be two people
     SCOPED_TRACE(from);
     TestFolder const folder;
     UniversalPath const path = folder.Get(std::string(249, 'n') + ".jkd12");
+    std::uint32_t last = kFlushed;
     auto const dieHalfway = [&](HBFile& file) {
       struct Watch : FileWatcher {
         int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
@@ -821,12 +824,14 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
         bool isBegun = false;
       } watch;
       if (file.Flush() != 0) return 2;
-      ::setenv("TMPDIR", folder.GetPath().c_str(), 1);
+      std::string const link = folder.GetPath() + "/link";
+      if (from == kOneFolder) fs::create_directory_symlink("/var/tmp", link);
+      ::setenv("TMPDIR", (from == kOneFolder ? link : folder.GetPath()).c_str(), 1);
       if (from == kAService &&
           (::chown(path.StdioPath().c_str(), service, service) != 0 || ::seteuid(service) != 0))
         return 4;
       HBPosition root(&file, KNull);
-      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, kFlushed + step);
+      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, last + step);
       watch.name = path.StdioPath();
       FileWatcher::sWatcher = &watch;
       static_cast<void>(file.Flush());
@@ -835,11 +840,17 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
     if (from == kFormerBuild) {
       UniversalPath const journal = FlushJournalFile::SparePath(File(path).GetFileIdentifier());
+      std::string const name = journal.GetName().ToUTF8();
+      std::string const ended = folder.GetPath() + "/ended";
+      fs::copy_file(folder.GetPath() + "/velmar-" + std::to_string(::geteuid()) + "/" + name, ended);
+      EXPECT_EQ(CheckInChild(path, last + 400), 0);
+      last += 800;
+      ASSERT_EQ(TakeStepsInChild(path, last - 399, last, dieHalfway), 42);
       fs::copy_file(journal.StdioPath(),
                     Directory::GetTemporaryDirectory().MakeUniversalPath(journal.GetName()).StdioPath());
-      ASSERT_EQ(journal.Delete(), 0);
+      fs::copy_file(ended, journal.StdioPath(), fs::copy_options::overwrite_existing);
     }
-    EXPECT_EQ(CheckInChild(path, kFlushed + 400), 0);
+    EXPECT_EQ(CheckInChild(path, last + 400), 0);
   }
   fs::remove_all("/var/tmp/velmar-" + std::to_string(service));
 }
@@ -974,7 +985,11 @@ TEST(HBFileCrashTest, AFileThatWasClosedOnAFullDiskLacksNothingLater) {
     if (fate >= kIsAway) {
       File file(path);
       ASSERT_EQ(file.Open(File::kPermissionProbe), 0);
-      journal = FlushJournalFile::SparePath(file).StdioPath();
+      UniversalPath const spare = FlushJournalFile::SparePath(file);
+      journal = spare.StdioPath();
+      // Former builds look for it there.
+      UniversalPath const link = Directory::GetTemporaryDirectory().MakeUniversalPath(spare.GetName());
+      EXPECT_EQ(std::filesystem::read_symlink(link.StdioPath()), journal);
       // As whoever is killed while he closes the file may leave it.
       if (fate == kHasFormerName) kept = FlushJournalFile::SparePath(file.GetFileIdentifier()).StdioPath();
       std::filesystem::rename(journal, kept);

@@ -69,7 +69,7 @@ void FileDrafts::Delete(UniversalPath const& draft) {
   HBFile file(draft);
   if (file.GetFileIdentifier() == 0) return;  // it is not there
   if (File made(draft); made.Open(File::kPermissionProbe) == 0)
-    static_cast<void>(FlushJournalFile::SparePath(made).Delete());
+    static_cast<void>(FlushJournalFile::DeleteSpare(FlushJournalFile::SparePath(made)));
   static_cast<void>(FlushJournalFile::DiscardJournals(file));
   static_cast<void>(file.Delete());
 }

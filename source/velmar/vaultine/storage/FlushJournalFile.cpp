@@ -63,6 +63,22 @@ UniversalPath SparePath(File const& file) {
   return SparePath(file, missing != 0 ? missing : file.GetFileIdentifier());
 }
 
+void LeadToSpare(UniversalPath const& spare) {
+  UniversalPath const link = Directory::GetTemporaryDirectory().MakeUniversalPath(spare.GetName());
+  std::error_code error;
+  // On some systems both folders are the same, by different paths.
+  if (std::filesystem::equivalent(link.StdioPath(), spare.StdioPath(), error)) return;
+  static_cast<void>(link.Delete());
+  std::filesystem::create_symlink(spare.StdioPath(), link.StdioPath(), error);
+}
+
+Error DeleteSpare(UniversalPath const& spare) {
+  UniversalPath const link = Directory::GetTemporaryDirectory().MakeUniversalPath(spare.GetName());
+  std::error_code error;
+  if (std::filesystem::is_symlink(link.StdioPath(), error)) static_cast<void>(link.Delete());
+  return spare.Delete();
+}
+
 namespace {
 
 // The database that still needs it, 0 for none.

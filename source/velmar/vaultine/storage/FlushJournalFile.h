@@ -71,6 +71,9 @@ std::array<Directory, 2> GetSpareFolders();
 UniversalPath SparePath(std::uint64_t number);                    // where it is
 UniversalPath SparePath(File const& file, std::uint64_t number);  // also where its owner has it
 UniversalPath SparePath(File const& file);                        // of an open one
+// Former releases look for it among the temporary files alone: a link there leads them to it, and goes with it.
+void LeadToSpare(UniversalPath const& spare);
+Error DeleteSpare(UniversalPath const& spare);
 
 inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");

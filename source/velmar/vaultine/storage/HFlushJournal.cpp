@@ -440,6 +440,7 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
     GiveBack(old);
     old = std::move(image);
   }
+  LeadToSpare(place);
   mSpare = std::move(spare);
   mWorks = true;
   return true;
@@ -448,7 +449,7 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
 void HFlushJournal::DropSpare() {
   if (!mSpare) return;
   static_cast<void>(mSpare->Close());
-  static_cast<void>(mSpare->GetPath().Delete());
+  static_cast<void>(DeleteSpare(mSpare->GetPath()));
   mSpare.reset();
 }
 
@@ -623,9 +624,13 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   }
   // Some disks have no room to change the header either. Then the next opening looks for it where it is.
   if (!mSpare) return;
-  UniversalPath name = mSpare->GetPath();
+  UniversalPath const former = mSpare->GetPath();
+  UniversalPath name = former;
   name.SetName(SparePath(file).GetName());
-  if (!name.Exists() && mSpare->Rename(name) == 0) static_cast<void>(mSpare->Flush(true));
+  if (name.Exists() || mSpare->Rename(name) != 0) return;
+  static_cast<void>(mSpare->Flush(true));
+  static_cast<void>(DeleteSpare(former));  // of which the link is left
+  LeadToSpare(name);
 }
 
 Error HFlushJournal::WriteAll(Write const& write) {

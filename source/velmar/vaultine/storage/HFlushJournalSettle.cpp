@@ -308,7 +308,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     if (!writes) return 0;
     // Another database may have been written over the one that had them.
     MakeWayFor(file);
-    static_cast<void>(spare.Delete());
+    static_cast<void>(DeleteSpare(spare));
     return 0;
   }
   File usual(FindJournal(file));
@@ -347,7 +347,13 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
   if (broken.state != kIdle && !writes) return kErrorPermission;
   bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
+  std::uint64_t const opening = broken.opening;
   Error error = EndFlush(file, journal, broken, insists);
+  // Former releases that have ended it leave it there, and may have been killed amid one of their own since.
+  bool const isOver =
+      isSpare && missing == 0 && !broken.fits && (opening == 0 || opening != ReadOpening(file));
+  if (error == 0 && isOver && DeleteSpare(spare) == 0)
+    return Settle(file, closedCleanly, writes, insists, logged);
   bool const lacksFlush = missing != 0 && (!broken.fits || broken.table.empty());
   if (error == 0 && ((lacksFlush && !insists) || (!broken.fits && needsJournal)))
     error = WithoutJournal(file);
@@ -371,7 +377,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
   }
   // Of a copy the original still needs it.
   if (error == 0 && (missing == 0 || ReadOwner(spare) == file.GetFileIdentifier()))
-    static_cast<void>(spare.Delete());
+    static_cast<void>(DeleteSpare(spare));
   return error;
 }
 
