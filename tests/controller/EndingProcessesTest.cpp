@@ -431,8 +431,6 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
           own.GetPath(),
           [&](Worker& worker) {
             worker.Start(isLogged);
-            // Nobody goes on with a file whose flush was broken off by the end of his parent.
-            HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
             worker.Create("List.jkd12");
             worker.Expect(worker.Add(1) == 0, "can't add");
           },
@@ -448,6 +446,57 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
           });
       EXPECT_EQ(daemon, isKilled ? -1 : 0);
       EXPECT_EQ(ReadAll(own), 12);
+    }
+  }
+}
+
+// Both have in memory what was to be written. Of a file that was there before a flush writes the last page, too, which nobody has changed.
+TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
+  struct End : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kRead && left-- == 0) ::_exit(0);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::atomic<int> left;
+  } flush;
+  for (int const kind : {0, 1, 2, 3}) {
+    bool const isLogged = kind % 2 != 0;
+    bool const wasThere = kind >= 2;
+    bool isWhole = false;
+    for (int after = isLogged ? 2 : 1; !isWhole && !HasFailure(); after += 2) {
+      SCOPED_TRACE(testing::Message() << isLogged << wasThere << " " << after);
+      board.answered = 0;
+      TestFolder const own;
+      std::string const whole = own.GetPath() + "/whole";
+      EXPECT_EQ(RunDaemon(
+                    own.GetPath(),
+                    [&](Worker& worker) {
+                      worker.Start(isLogged);
+                      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                      worker.Create("List.jkd12");
+                      if (wasThere) {
+                        FillCache(worker.file->GetMainFile());
+                        worker.file.reset();
+                        worker.Open(worker.PathOf("List.jkd12"));
+                      }
+                      worker.Expect(worker.Add(1) == 0, "can't add");
+                    },
+                    [&](std::unique_ptr<Worker>& worker) {
+                      flush.left = after;
+                      FileWatcher::sWatcher = &flush;
+                      static_cast<void>(worker->file->GetMainFile()->Flush());
+                      WatchedCall::EndWatch();
+                      std::ofstream(whole).put('1');
+                      ::_exit(0);
+                    },
+                    [](Worker& worker) {
+                      DBError const error = worker.Add(2);
+                      worker.Expect(error == 0, "can't add in a daemon", error.GetCode());
+                    }),
+                0);
+      EXPECT_EQ(ReadAll(own), 12);
+      isWhole = std::filesystem::exists(whole);
     }
   }
 }

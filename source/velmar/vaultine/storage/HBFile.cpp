@@ -390,7 +390,7 @@ Error HBFile::TakeOver() {
   } else if (!IsReadOnly()) {
     Error const error = File::TakeOver(kLongest);
     if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
-    if (error != 0 || HasNews() || !mFlushJournal->TakeOver()) return LeaveToParent(kErrorSingleUser);
+    if (error != 0 || HasNews() || !mFlushJournal->TakeOver(*this)) return LeaveToParent(kErrorSingleUser);
   }
   mProcess = ::getpid();
   return 0;

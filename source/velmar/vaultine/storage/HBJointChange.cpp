@@ -85,6 +85,12 @@ bool HJointFiles::Has(HBFile const& file) {
   return std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) { return group.Has(&file); });
 }
 
+bool HJointFiles::HadAtFork(HBFile const& file) {
+  std::unique_lock const lock(sMutex, std::try_to_lock);  // a thread that isn't there may have it
+  return !lock ||
+         std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) { return group.Has(&file); });
+}
+
 void HJointFiles::ForEachOther(HBFile const& file, std::function<void(HBFile&)> const& use) {
   if (!HasAny()) return;
   std::lock_guard const lock(sMutex);

@@ -395,7 +395,8 @@ void HCacheMgr::Flush::RenewEndAtRest() {
   HFrame* const end = mCache.PinPage(0, &mFile, page, kPinNoFreeCheck | kPinTolerant);
   if (!end) return;
   bool const isWhole = end->GetPage().IsWhole();
-  if (isWhole && !end->IsDirty()) HPageChange(*end).LinkNext(end->GetPage().GetNextPage());
+  // Nothing in it is new: a forked process goes on with the file when it knows all up to this number.
+  if (isWhole && !end->IsDirty()) end->SetDirty(false);
   mCache.UnpinPage(0, end);
   if (!isWhole) mCache.Invalidate(&mFile, page);
   for (HBFile::ChangedPage const& changed : mFile.TakeChangedPages()) mPages.push_back(changed);
@@ -740,14 +741,14 @@ void HCacheMgr::Invalidate(HBFile* file, std::uint32_t page) {
 
 // --- Marking changes ---------------------------------------------------------------------------------------
 
-void HFrame::SetDirty() {
+void HFrame::SetDirty(bool isNews) {
   HBFile* const file = GetFile();
   if (!file) return;
   if (!mDirty.load(std::memory_order_relaxed) && !mDirty.exchange(true, std::memory_order_acq_rel)) {
     HCacheMgr::sDirtyCount.fetch_add(1, std::memory_order_relaxed);
     file->NoteChangedFrame(this);
   }
-  PageToChange().SetModificationCount(file->IncrementSCN());
+  PageToChange().SetModificationCount(isNews ? file->IncrementSCN() : file->GetSCN());
   if (mIsNoted.load(std::memory_order_relaxed)) return;
   if (HBTranLogManager* const log = file->TLManager();
       log && !mIsNoted.exchange(true, std::memory_order_relaxed))

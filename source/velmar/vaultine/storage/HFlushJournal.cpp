@@ -741,7 +741,13 @@ bool HFlushJournal::HasNothingSince(std::uint64_t scn) const {
            FindNewestChange(mDatabase, 1, static_cast<std::uint32_t>(length / kBlock)) <= scn;
   }
   static_cast<void>(ReadWhole(journal, group, sizeof group, kLastGroupAt));
-  return GetBig32(state + 8) == kIdle && GetBig64(state + 24) <= scn && GetBig32(group) == mLastGroup;
+  std::uint32_t const is = GetBig32(state + 8);
+  if (GetBig64(state + 24) > scn || GetBig32(group) != mLastGroup) return false;
+  if (is == kIdle) return true;
+  // Those of a joint flush wait for each other: whoever opens them anew has all of it or nothing.
+  bool const isOwn = GetBig64(state + 48) == mDatabase.GetFileIdentifier() &&
+                     (!mFile || mFile->GetFileIdentifier() == journal.GetFileIdentifier());
+  return isOwn && (is == kBegun || is == kCommitted) && !HJointFiles::HadAtFork(mDatabase);
 }
 
 void HFlushJournal::TakeBack() {

@@ -105,10 +105,10 @@ public:
   // which was not closed cleanly.
   void Close(bool closedCleanly);
 
-  // In a forked process, whose parent has ended or closed the database, and may have flushed it before. Whether what it has was all known
-  // at a change; a journal of its own, with what that had then; and leaving all as it is.
+  // In a forked process, whose parent has ended or closed the database, and may have flushed it before, or begun to. Whether what it has was
+  // all known at a change; a journal of its own, with what that had then, behind the end of such a flush; and leaving all as it is.
   bool HasNothingSince(std::uint64_t scn) const;
-  bool TakeOver() { return !mFile || Renew(); }
+  bool TakeOver(HBFile& file);
   void Leave();
   void TakeBack();  // in the parent
 

@@ -226,6 +226,15 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   return WriteFlush(file, journal, broken);
 }
 
+Error SetEnded(File& journal, unsigned char (&state)[kStateSize], Broken const& broken) {
+  PutBig32(state + 8, kIdle);
+  PutBig64(state + 64, broken.endedFlush);
+  PutBig64(state + 72, broken.endedFlush);
+  std::uint32_t written = 0;
+  Error const error = journal.Write(state, kStateSize, 0, written);
+  return error != 0 ? error : journal.Flush(false);
+}
+
 // The journal of a logged database goes on until its log has been read: it names that.
 Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   unsigned char state[kStateSize];
@@ -243,12 +252,7 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
             broken.scn,
             UniversalPath(unistring::FromUTF8(folder)),
             GetBig64(text + 2 + length)};
-  if (broken.state == kIdle) return 0;
-  PutBig32(state + 8, kIdle);
-  PutBig64(state + 64, broken.endedFlush);
-  PutBig64(state + 72, broken.endedFlush);
-  Error const error = journal.Write(state, kStateSize, 0, count);
-  return error != 0 ? error : journal.Flush(false);
+  return broken.state == kIdle ? Error(0) : SetEnded(journal, state, broken);
 }
 
 // A flush that went to another disk counts once all of it was there. Until then the usual journal knows what the file lacks.
@@ -420,6 +424,24 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
     error = WriteFlush(file, journal, broken);
   }
   return error == 0 ? file.File::Flush(false) : error;
+}
+
+// The forked process has all these pages in memory, but may be killed before it has written them, and has other uses for their blocks.
+bool HFlushJournal::TakeOver(HBFile& file) {
+  File made(JournalPath(file));  // by the parent since
+  bool const isMade = !mFile && ReadOwner(made.GetPath()) == file.GetFileIdentifier();
+  if (!mFile && !isMade) return true;
+  if (isMade && made.Open(File::kPermissionReadWrite) != 0) return false;
+  File& journal = mFile ? *mFile : made;
+  Broken broken;
+  if (ReadState(journal, 0, broken) != 0) return false;
+  if (broken.state == kCommitted) {
+    unsigned char state[kStateSize];
+    bool const isEnded = EndFlush(file, journal, broken, false) == 0 && broken.fits &&
+                         !broken.table.empty() && file.File::Flush(false) == 0;
+    if (!isEnded || !ReadBlock(journal, state) || SetEnded(journal, state, broken) != 0) return false;
+  }
+  return !mFile || Renew();
 }
 
 bool HFlushJournal::HasLog(HBFile const& file) {

@@ -29,7 +29,7 @@ public:
   std::uint64_t GetSCN() const noexcept { return GetPage().GetModificationCount(); }
 
   // Marks the page as changed and stamps it with the file's next change sequence number.
-  void SetDirty();
+  void SetDirty(bool isNews = true);  // else the page gets the number of the last change
   void ClearDirty();
   // The log has the page as it is: the next change is news to it again.
   void TLClearDirty() noexcept { mIsNoted.store(false, std::memory_order_relaxed); }
