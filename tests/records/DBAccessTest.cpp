@@ -634,6 +634,16 @@ TEST_F(DBAccessTest, WhoTakesThePlaceOfAnotherWritesByHisOwnRights) {
     ASSERT_EQ(Put(stored, back, u"Quantity", u"3"), 0);
     ASSERT_EQ(back.Commit(), 0);
   }
+  // A script that may do all opens a record for its user alone.
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(2));
+  HBKey<15> const ann(user->GetUserAccountKey());
+  user->SetPrivileges(ann, true);
+  ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+  user->SetPrivileges(ann, false);
+  EXPECT_EQ(Put(order, transaction, u"Price", u"9"), 0);
+  ASSERT_EQ(user->Relogin({u"Eve", u"x"}, false, 1), 0);
+  EXPECT_EQ(Put(order, transaction, u"Price", u"10"), 200);
 }
 
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {

@@ -150,18 +150,21 @@ DBTransaction::Table::Login DBTransaction::Table::GetLogin() const {
   DBFileUser const& fileUser = proxy->GetFileUser();
   DBPrivileges const* const set = fileUser.GetPrivileges();
   return {HBKey<15>(fileUser.GetUserAccountKey()),
-          set ? HBSerialKey<7>(set->GetKey()) : HBSerialKey<7>(KUnknown)};
+          set ? HBSerialKey<7>(set->GetKey()) : HBSerialKey<7>(KUnknown), fileUser.IsGivenFullAccess()};
 }
 
 std::uint32_t DBTransaction::Table::NoteLogin() {
-  if (proxy->HasOwnRecords() || proxy->GetFileUser().IsGivenFullAccess()) return 0;
+  if (proxy->HasOwnRecords()) return 0;
   Login const login = GetLogin();
   if (logins.empty() || !(logins.back() == login)) logins.push_back(login);
   return static_cast<std::uint32_t>(logins.size());
 }
 
 bool DBTransaction::Table::IsOfSameLogin(DBHeldRow const& held) const {
-  return held.login == 0 || logins[held.login - 1] == GetLogin();
+  if (held.login == 0) return true;
+  Login const& opener = logins[held.login - 1];
+  Login const now = GetLogin();
+  return opener.account == now.account && (opener.isOfScript || opener.privileges == now.privileges);
 }
 
 DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {

@@ -182,12 +182,13 @@ struct DBTransaction::Table : DBHeldRows {
   };
   std::map<std::uint64_t, Unfinished> unfinished;  // by their rows
   std::set<std::uint64_t> unfollowed;  // into which an import has written, and not asked what follows
-  // By whose rights its records were opened. What a script opens with more rights than its user is his, too.
+  // By whose rights its records were opened. What a script opens with more rights than its user is his, too, whatever his set is then.
   struct Login {
     HBKey<15> account;
     HBSerialKey<7> privileges;
+    bool isOfScript;
     friend bool operator==(Login const& a, Login const& b) {
-      return a.account == b.account && a.privileges == b.privileges;
+      return a.account == b.account && a.privileges == b.privileges && a.isOfScript == b.isOfScript;
     }
   };
   std::vector<Login> logins;
