@@ -646,6 +646,29 @@ TEST_F(DBAccessTest, WhoTakesThePlaceOfAnotherWritesByHisOwnRights) {
   EXPECT_EQ(Put(order, transaction, u"Price", u"10"), 200);
 }
 
+TEST_F(DBAccessTest, PeopleWithOneAccountKeepTheirRecordsApart) {
+  LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
+          Allow(set, {DBAccess::kView});
+          Limit(set, DBAccess::kEdit, u"Customer = Get ( AccountName )");
+        }));
+  struct Service {
+    Service() {
+      DBUserAccountCatalog::SetExternalAuthenticator([](DBFileUser const* file, DBAuthenticationInfo&,
+                                                        HBAbstractKey& account, unsigned,
+                                                        RCConnection const*) {
+        account = DBUserAccount(*file, u"Ann").GetKey();
+        return DBError();
+      });
+    }
+    ~Service() { DBUserAccountCatalog::SetExternalAuthenticator(nullptr); }
+  } const service;
+  DBTransaction transaction;
+  DBRecordCursor order(*user, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
+  ASSERT_EQ(user->Relogin({u"Eve", u"x"}, false, 1), 0);
+  EXPECT_EQ(Put(order, transaction, u"Price", u"9"), 200);
+}
+
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {
   HBSerialKey<5> const price(FieldOf(DBRecordCursor(*file, orders), u"Price").GetKey());
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {

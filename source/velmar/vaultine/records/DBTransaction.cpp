@@ -146,25 +146,35 @@ void DBTransaction::CountChange(Table& table, std::uint8_t state, int step) {
   if (state == kDeleted) table.deleted += static_cast<std::uint64_t>(step);
 }
 
-DBTransaction::Table::Login DBTransaction::Table::GetLogin() const {
-  DBFileUser const& fileUser = proxy->GetFileUser();
+static HBSerialKey<7> GetPrivilegeSet(DBFileUser const& fileUser) {
   DBPrivileges const* const set = fileUser.GetPrivileges();
-  return {HBKey<15>(fileUser.GetUserAccountKey()),
-          set ? HBSerialKey<7>(set->GetKey()) : HBSerialKey<7>(KUnknown), fileUser.IsGivenFullAccess()};
+  return set ? HBSerialKey<7>(set->GetKey()) : HBSerialKey<7>(KUnknown);
 }
 
 std::uint32_t DBTransaction::Table::NoteLogin() {
   if (proxy->HasOwnRecords()) return 0;
-  Login const login = GetLogin();
-  if (logins.empty() || !(logins.back() == login)) logins.push_back(login);
-  return static_cast<std::uint32_t>(logins.size());
+  DBFileUser const& fileUser = proxy->GetFileUser();
+  bool const isOfScript = fileUser.IsGivenFullAccess();
+  auto const known = std::find_if(logins.begin(), logins.end(), [&](Login const& login) {
+    return login.isOfScript == isOfScript && IsSameLogin(login);
+  });
+  auto const place = static_cast<std::uint32_t>(known - logins.begin());
+  if (known == logins.end()) {
+    logins.push_back({HBKey<15>(fileUser.GetUserAccountKey()), fileUser.GetUserNameW(),
+                      GetPrivilegeSet(fileUser), isOfScript});
+  }
+  return place + 1;
+}
+
+bool DBTransaction::Table::IsSameLogin(Login const& login) const {
+  DBFileUser const& fileUser = proxy->GetFileUser();
+  return login.account == fileUser.GetUserAccountKey() &&
+         login.name.CaseInsensitiveEqual(fileUser.GetUserNameW()) &&
+         (login.isOfScript || login.privileges == GetPrivilegeSet(fileUser));
 }
 
 bool DBTransaction::Table::IsOfSameLogin(DBHeldRow const& held) const {
-  if (held.login == 0) return true;
-  Login const& opener = logins[held.login - 1];
-  Login const now = GetLogin();
-  return opener.account == now.account && (opener.isOfScript || opener.privileges == now.privileges);
+  return held.login == 0 || IsSameLogin(logins[held.login - 1]);
 }
 
 DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {

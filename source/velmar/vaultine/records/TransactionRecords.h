@@ -185,15 +185,13 @@ struct DBTransaction::Table : DBHeldRows {
   // By whose rights its records were opened. What a script opens with more rights than its user is his, too, whatever his set is then.
   struct Login {
     HBKey<15> account;
+    unistring name;  // several people may have one account
     HBSerialKey<7> privileges;
     bool isOfScript;
-    friend bool operator==(Login const& a, Login const& b) {
-      return a.account == b.account && a.privileges == b.privileges && a.isOfScript == b.isOfScript;
-    }
   };
   std::vector<Login> logins;
-  Login GetLogin() const;
   std::uint32_t NoteLogin();  // 0: it is not to be asked again
+  bool IsSameLogin(Login const& login) const;
   bool IsOfSameLogin(DBHeldRow const& held) const;
   // At a host, when the first of its records came.
   std::uint64_t fieldsVersion = 0;
