@@ -634,11 +634,11 @@ TEST_F(DBAccessTest, WhoTakesThePlaceOfAnotherWritesByHisOwnRights) {
     ASSERT_EQ(Put(stored, back, u"Quantity", u"3"), 0);
     ASSERT_EQ(back.Commit(), 0);
   }
-  // A script that may do all opens a record for its user alone.
+  // A script that may do all opens a record for its user alone, also with the key of another account.
   DBTransaction transaction;
   DBRecordCursor order(*user, orders, HBSerialKey<9>(2));
   HBKey<15> const ann(user->GetUserAccountKey());
-  user->SetPrivileges(ann, true);
+  user->SetPrivileges(DBUserAccount(*file, u"Admin").GetKey(), true);
   ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
   user->SetPrivileges(ann, false);
   EXPECT_EQ(Put(order, transaction, u"Price", u"9"), 0);
@@ -648,8 +648,9 @@ TEST_F(DBAccessTest, WhoTakesThePlaceOfAnotherWritesByHisOwnRights) {
 
 TEST_F(DBAccessTest, PeopleWithOneAccountKeepTheirRecordsApart) {
   LogIn(u"Ann", AddSet([&](DBPrivileges& set) {
-          Allow(set, {DBAccess::kView});
-          Limit(set, DBAccess::kEdit, u"Customer = Get ( AccountName )");
+          Allow(set, {DBAccess::kCreate});
+          for (DBAccess::Selector const right : {DBAccess::kView, DBAccess::kEdit})
+            Limit(set, right, u"Customer = Get ( AccountName )");
         }));
   struct Service {
     Service() {
@@ -667,6 +668,19 @@ TEST_F(DBAccessTest, PeopleWithOneAccountKeepTheirRecordsApart) {
   ASSERT_EQ(Put(order, transaction, u"Price", u"8"), 0);
   ASSERT_EQ(user->Relogin({u"Eve", u"x"}, false, 1), 0);
   EXPECT_EQ(Put(order, transaction, u"Price", u"9"), 200);
+  EXPECT_EQ(Get(order, u"Price"), "#200");
+  ASSERT_EQ(user->Relogin({u"Ann", u"x"}, false, 1), 0);
+  EXPECT_EQ(Get(order, u"Price"), "8");
+  transaction.Abort();
+  // Who may not see a record can commit it. It keeps what is calculated of it all the same.
+  DBRecordCursor made(*user, orders);
+  ASSERT_EQ(made.Create(transaction), 0);
+  ASSERT_EQ(Put(made, transaction, u"Quantity", u"2"), 0);
+  ASSERT_EQ(Put(made, transaction, u"Price", u"8"), 0);
+  ASSERT_EQ(user->Relogin({u"Eve", u"x"}, false, 1), 0);
+  EXPECT_EQ(Get(made, u"Total"), "#200");
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, made.GetRowKey()), u"Total"), "16");
 }
 
 TEST_F(DBAccessTest, RightsAreThoseOfTheLastLogin) {

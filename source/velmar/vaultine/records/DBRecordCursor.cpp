@@ -451,11 +451,19 @@ bool DBRecordCursor::HasAccess(bool toWrite) const {
   AccessFlags const granted = toWrite ? kWriteGranted : kReadGranted;
   if (HasAccessFlag(checked)) static_cast<void>(SetupRow());  // drops it when it is too old
   FollowRights();
+  // It is about one state of the record, whatever the formula asks for again: among others who commit all the time it would never end.
+  auto const ask = [&] {
+    FlagsForNow const flags(mFlags, kEvaluating, DBRelatedSet::kAcceptsDeferred);
+    return MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);
+  };
+  // Who has taken the place of its user sees what he may see. The other one may come back. What the record keeps is made of all of it.
+  bool const isOfOther = mWorking && !HasAccessFlag(kEvaluatingDependents) &&
+                         mFileUser->GetAccessVersion() != mRightsVersion && SetupRow() == 0 && mWorking &&
+                         !static_cast<DBTransaction::Table const&>(mWorking->rows).IsOfSamePerson(*mWorking);
+  if (isOfOther) return ask();
   while (!HasAccessFlag(checked)) {
     std::uint32_t const stamp = mFileStamp;
-    // It is about one state of the record, whatever the formula asks for again: among others who commit all the time it would never end.
-    FlagsForNow const flags(mFlags, kEvaluating, DBRelatedSet::kAcceptsDeferred);
-    bool const mayDo = MayDo(*this, toWrite ? DBAccess::kEdit : DBAccess::kView);
+    bool const mayDo = ask();
     if (stamp != mFileStamp && mIsSetUp) continue;  // it changed under the formula
     mFlags |= mayDo ? checked | granted : checked;
   }

@@ -166,15 +166,24 @@ std::uint32_t DBTransaction::Table::NoteLogin() {
   return place + 1;
 }
 
-bool DBTransaction::Table::IsSameLogin(Login const& login) const {
+bool DBTransaction::Table::IsSamePerson(Login const& login) const {
   DBFileUser const& fileUser = proxy->GetFileUser();
-  return login.account == fileUser.GetUserAccountKey() &&
-         login.name.CaseInsensitiveEqual(fileUser.GetUserNameW()) &&
-         (login.isOfScript || login.privileges == GetPrivilegeSet(fileUser));
+  unistring const& name = fileUser.GetUserNameW();
+  // A script may have its rights with the key of another account.
+  return (login.isOfScript || login.account == fileUser.GetUserAccountKey()) &&
+         (login.name == name || login.name.CaseInsensitiveEqual(name));
+}
+
+bool DBTransaction::Table::IsSameLogin(Login const& login) const {
+  return IsSamePerson(login) &&
+         (login.isOfScript || login.privileges == GetPrivilegeSet(proxy->GetFileUser()));
 }
 
 bool DBTransaction::Table::IsOfSameLogin(DBHeldRow const& held) const {
   return held.login == 0 || IsSameLogin(logins[held.login - 1]);
+}
+bool DBTransaction::Table::IsOfSamePerson(DBHeldRow const& held) const {
+  return held.login == 0 || IsSamePerson(logins[held.login - 1]);
 }
 
 DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {

@@ -191,8 +191,10 @@ struct DBTransaction::Table : DBHeldRows {
   };
   std::vector<Login> logins;
   std::uint32_t NoteLogin();  // 0: it is not to be asked again
+  bool IsSamePerson(Login const& login) const;
   bool IsSameLogin(Login const& login) const;
   bool IsOfSameLogin(DBHeldRow const& held) const;
+  bool IsOfSamePerson(DBHeldRow const& held) const;
   // At a host, when the first of its records came.
   std::uint64_t fieldsVersion = 0;
   std::shared_ptr<DBHeldCalculator::Identities const> identities;
