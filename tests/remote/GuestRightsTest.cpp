@@ -79,6 +79,17 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
     EXPECT_EQ(Guest(path, u"Ann", password).error, 0);
   }
   EXPECT_EQ(Guest(path, u"Ann", u"rose").error, 212);
+  // Also by a script that may do more than she.
+  HBKey<15> const account(ann.file->GetUserAccountKey());
+  ann.file->SetPrivileges(account, true);
+  EXPECT_EQ(ChangePassword(*ann.file, u"Ann", u"aster"), 0);
+  DBUserAccount forced(*ann.file, u"Ann");  // one that she has to change is more than a new password
+  ASSERT_EQ(forced.Open(), 0);
+  ASSERT_EQ(forced.SetPassword(u"phlox", false), 0);
+  forced.SetForceExpire(true);
+  EXPECT_EQ(forced.Commit(), 207);
+  ann.file->SetPrivileges(account, false);
+  EXPECT_EQ(Guest(path, u"Ann", u"aster").error, 0);
   // She may take her time, and others have her account meanwhile.
   RefCountedObjPtr<NetGuestFile> const guest =
       DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber()).front();
@@ -102,10 +113,9 @@ TEST_F(GuestRightsTest, GuestsChangeTheirOwnPasswords) {
   EXPECT_EQ(transaction.Commit(), 0);
 
   // Somebody else has given her another one, since she had told hers.
-  DBUserAccount account(*file, u"Ann");
-  ASSERT_EQ(account.Open(), 0);
-  ASSERT_EQ(account.SetPassword(u"daisy", false), 0);
-  ASSERT_EQ(account.Commit(), 0);
+  ASSERT_EQ(known.Open(), 0);
+  ASSERT_EQ(known.SetPassword(u"daisy", false), 0);
+  ASSERT_EQ(known.Commit(), 0);
   EXPECT_NE(ChangePassword(*ann.file, u"Ann", u"mine"), 0);
   HBKey<30> place;
   place.Concat(file->GetUserAccountCatalog().GetCatalogKeyPath(), KItems, ann.file->GetUserAccountKey());

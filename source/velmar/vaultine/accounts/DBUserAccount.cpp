@@ -9,6 +9,7 @@
 #include "support/FixPt.h"
 #include "support/Unicode.h"
 #include "vaultine/accounts/AccountTexts.h"
+#include "vaultine/accounts/NewPassword.h"
 #include "vaultine/accounts/Tampering.h"
 #include "vaultine/locks/DBBundleLock.h"
 
@@ -376,7 +377,15 @@ DBError DBUserAccount::Commit(bool abortOnError, InteractiveErrorHandler* handle
   if (!IsOpen()) return DBCatalogMember::Commit(abortOnError, handler);
   DBFileUser& fileUser = GetFileUser();
   DBHost* const host = fileUser.GetHost();
-  if (!host || !mOwnPassword || fileUser.HasAccess(DBPrivileges::kManageAccounts)) {
+  // A script that may do more than its user stores no account at a host, who takes a new password all the same.
+  auto const managesAccounts = [&] {
+    if (!fileUser.IsGivenFullAccess()) return fileUser.HasAccess(DBPrivileges::kManageAccounts);
+    DBUserAccountCatalog stored(fileUser);
+    DBUserAccount const former(stored, GetKey());
+    return DBPrivileges(fileUser, former.GetPrivilegesKey()).HasFileOptions(DBPrivileges::kManageAccounts) ||
+           IsForceExpire() || !HasOnlyNewPassword(former, *this);
+  };
+  if (!host || !mOwnPassword || managesAccounts()) {
     DBError const error = DBCatalogMember::Commit(abortOnError, handler);
     bool const isStored = error == 0 && !IsOpen();
     if (isStored && mOwnPassword) fileUser.SetUpdatedPassword(mOwnPassword->Get());

@@ -7,6 +7,7 @@
 #include "support/Digits.h"
 #include "vaultine/accounts/AccountTexts.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/accounts/NewPassword.h"
 #include "vaultine/accounts/Tampering.h"
 #include "vaultine/catalog/MemberChange.h"
 
@@ -102,13 +103,13 @@ DBError DBUserAccountCatalog::Open(bool force) {
 
 // --- Changes -----------------------------------------------------------------------------------------------
 
-namespace {
-
 // The password, its date with what else is noted there, and the digest of the account.
 bool HasOnlyNewPassword(DBUserAccount const& former, DBUserAccount const& account) {
   return ChangesOnly(former, account, {HBKey<2>(KRequests), HBKey<2>(0x0A), HBKey<2>(KCount)}) &&
          former.IsEnabled() == account.IsEnabled();
 }
+
+namespace {
 
 bool IsAdministrator(DBUserAccount const& account) {
   return account.IsEnabled() && account.GetPrivilegesKey() == DBPrivileges::KFullAccess() &&
