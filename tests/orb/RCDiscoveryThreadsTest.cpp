@@ -123,7 +123,9 @@ TEST(RCDiscoveryThreadsTest, ShowsWhoIsNearby) {
   EXPECT_EQ(static_cast<HostInfo&>(*message).DisplayName(), u"Gone");
 
   std::vector<HostInfo> hosts;
+  RCNetworkStack::SetRemoteServerPort(6003);  // of those who don't say theirs
   RCNetworkStack::GetLocalHostList(hosts);
+  RCNetworkStack::SetRemoteServerPort(5003);
   std::vector<unistring> texts;
   for (HostInfo const& host : hosts) texts.push_back(Text(host));
   std::vector<unistring> expected;

@@ -248,7 +248,7 @@ void RBrowser::Post(Resolved const& host, unistring const& address, std::uint32_
   auto* const found = new HostInfo(host.info);
   found->customName.clear();
   found->address.SetAddress(address);
-  if (host.port != kUsualPort) found->address.SetPort(host.port);
+  found->address.SetPort(host.port);
   found->family = family;
   mQueue->PostMsg(found);
 }
