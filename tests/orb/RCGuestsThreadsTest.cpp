@@ -121,6 +121,52 @@ TEST(RCGuestsThreadsTest, KeepItWhileTheirLineIsCut) {
   EXPECT_FALSE(connection->IsConnected());  // he was asked whether he still has the first
 }
 
+// Whoever is taken for another one puts him out of his files. Machines of different networks may have one address, so that is left out.
+TEST(RCGuestsThreadsTest, AreToldApartByMoreThanTheirAddresses) {
+  TestGuest const guests[2];
+  TestNetwork network(false);
+  std::string names[2];
+  for (int const i : {0, 1}) {
+    ASSERT_TRUE(guests[i].Connect(RCNetworkStack::GetListeningPort()));
+    std::string const object = network.house.GetGuest()->GetPeerObject();
+    std::size_t const name = object.find("\xFFomniINSPOA");
+    ASSERT_NE(name, object.npos);
+    std::uint32_t length = 0;
+    std::memcpy(&length, object.data() + name - sizeof length, sizeof length);
+    names[i] = object.substr(name, length);
+  }
+  EXPECT_NE(names[0], names[1]);
+}
+
+// Nobody tells the host that the former process has ended. The next one must not find its locks.
+TEST(RCGuestsThreadsTest, LoseItWhenTheirMachineComesBackWithAnotherProcess) {
+  static int port = 0;
+  auto const call = [](TestProcess::Numbers const& test) {
+    int const host = test.Read();
+    port = test.Read();
+    TestNetwork network(false, RCNetworkStack::kListensPlainly, [](RCNetworkStack&) {
+      RCNetworkStack::SetListeningPort(static_cast<std::uint16_t>(port));
+    });
+    test.Tell(Ping(network.Bind(host)).GetCode());
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Read();
+  };
+  TestProcess guests[]{TestProcess(call), TestProcess(call)};
+  TestNetwork network(false);
+  BadNetwork between(RCNetworkStack::GetListeningPort());
+  guests[0].Tell(between.GetPort());
+  guests[0].Tell(0);
+  ASSERT_EQ(guests[0].Read(), 0);
+  RCConnectionPtr const former = network.house.GetGuest();
+  between.standsStill = true;
+  int const itsPort = guests[0].Read();
+  guests[0].Kill();
+  guests[1].Tell(RCNetworkStack::GetListeningPort());
+  guests[1].Tell(itsPort);
+  if (guests[1].Read() != 0) return;  // another program has the port by now
+  EXPECT_FALSE(former->IsConnected());
+}
+
 TEST(RCGuestsThreadsTest, LoseItWhenNothingIsHeardOfThemForTooLong) {
   RCNetworkStack::Patience& patience = RCNetworkStack::GetPatience();
   TestGuest const guest;

@@ -169,7 +169,8 @@ public:
   bool IsEncrypted() const noexcept { return mLines.IsEncrypted(); }
   // The same for all connections that have proved to lead to one host, by whichever way.
   std::uint64_t GetHostNumber() const noexcept { return mHostNumber; }
-  // How the ORB names the peer's object: the same for all connections of one process.
+  // How the ORB names the peer's object. That of a guest is the same for all connections of his process, and no other process has it but
+  // one of a former release.
   std::string const& GetPeerObject() const noexcept { return mPeerObject; }
 
   // --- Web services: what an application tells its peers of its own, and they of theirs --------------------------------

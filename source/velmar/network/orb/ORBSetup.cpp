@@ -224,10 +224,12 @@ void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
   both <<= BiDirPolicy::BOTH;
   policies[2] = orb->create_policy(BiDirPolicy::BIDIRECTIONAL_POLICY_TYPE, both);
   adapter = root->create_POA("QNPOA", PortableServer::POAManager::_nil(), policies);
-  PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId("QNRPO");
-  auto* const servant = new RPO_i(stack, adapter);
-  adapter->activate_object_with_id(id, servant);
-  servant->_remove_ref();  // the adapter has it
+  for (char const* const each : {"QNRPO", name.c_str()}) {
+    PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId(each);
+    auto* const servant = new RPO_i(stack, adapter);
+    adapter->activate_object_with_id(id, servant);
+    servant->_remove_ref();  // the adapter has it
+  }
   NameSelf();
   manager = adapter->the_POAManager();
   manager->activate();
@@ -235,7 +237,7 @@ void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
 
 void RCNetworkStack::ORBHolder::NameSelf() {
   self = RCJKD12::_nil();  // the ORB would give it again, with its former address
-  PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId("QNRPO");
+  PortableServer::ObjectId_var const id = PortableServer::string_to_ObjectId(name.c_str());
   CORBA::Object_var const object = adapter->id_to_reference(id);
   self = RCJKD12::_narrow(object);
 }

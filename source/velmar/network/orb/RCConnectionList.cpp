@@ -101,14 +101,28 @@ std::vector<RCConnectionPtr> RCConnectionList::GetAllInUse() const {
 
 // --- Coming and going ----------------------------------------------------------------------------------------------------
 
+// Where it lives, without its own name: a machine that was switched off may be back with another process.
+static std::string_view GetPlace(RCConnection const& connection) {
+  std::string_view const object = connection.GetPeerObject();
+  return object.substr(0, object.find("QNRPO"));
+}
+
 // A guest who comes a second time may have lost his first connection without our knowing. One by which he has not called yet may not
 // have reached him.
 static bool MayReplace(RCConnection const& connection, RCConnection const& former) {
   if (connection.GotFromBindCall() || former.GotFromBindCall() || !former.IsConnected() ||
       !former.HasCalled())
     return false;
-  if (connection.GetPeerObject() == former.GetPeerObject()) return true;  // the same process
+  if (GetPlace(connection) == GetPlace(former)) return true;
   return !connection.IsRemoteMultiSession() && !former.IsRemoteMultiSession() &&
+         !connection.GetRemotePersistentID().empty() &&
+         connection.GetRemotePersistentID() == former.GetRemotePersistentID();
+}
+
+// Another process of the same machine, at the port that the former one had: so that has ended. A machine that is made from the same image,
+// and has the address in another network, looks the same, but answers.
+static bool IsNextProcess(RCConnection const& connection, RCConnection const& former) {
+  return connection.GetPeerObject() != former.GetPeerObject() && GetPlace(connection) == GetPlace(former) &&
          !connection.GetRemotePersistentID().empty() &&
          connection.GetRemotePersistentID() == former.GetRemotePersistentID();
 }
@@ -148,7 +162,9 @@ void RCConnectionList::Add(RCConnection* connection) {
   DebugPrint(16) << "RCConn Add: pinged possible duplicate connection, id " << former->GetConnectionId();
   // A living one answers at once. One that is gone must have lost its locks before the new one asks for them.
   constexpr std::int32_t kLongest = 3000;
-  former->Check()->P(kLongest);
+  bool const hasAnswered = former->Check()->P(kLongest);
+  // Where its machine was switched off, a firewall may keep us from hearing that it is gone.
+  if (!hasAnswered && IsNextProcess(*connection, *former)) static_cast<void>(former->HandleTimeout());
   former->mIsChecked = false;
 }
 

@@ -8,7 +8,7 @@
 namespace Velmar {
 
 // What peers call of this process: a host's guests, and a guest's host, which has nothing but Perform, Notify and Disconnect to
-// say. Each process has one, and the network stack does the work.
+// say. Each process has one under the name that all know, and one under its own. The network stack does the work.
 class RPO_i final : public POA_RCJKD12 {
 public:
   // A guest says so when he connects, and then his host does, too. From then on each call of either has the mark that follows from the
