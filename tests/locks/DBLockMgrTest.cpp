@@ -62,6 +62,18 @@ TEST_F(DBLockMgrTest, GrantsWhatMayStandTogether) {
   }
 }
 
+TEST_F(DBLockMgrTest, WhoseTurnItIsKeepsItWhileHeChangesSomething) {
+  ASSERT_EQ(Lock(anna, Record(7), kDBLockRR), 0);
+  for (DBLockType const type : {kDBLockR, kDBLockW, kDBLockX}) {
+    ASSERT_EQ(Lock(anna, Record(7), type), 0);
+    EXPECT_EQ(Lock(ben, Record(7), kDBLockRR), 8003) << DBLockTypeName(type);
+    ASSERT_EQ(Unlock(anna, Record(7), type), 0);
+  }
+  EXPECT_EQ(Lock(ben, Record(7), kDBLockRR), 8003);
+  ASSERT_EQ(Unlock(anna, Record(7), kDBLockRR), 0);
+  EXPECT_EQ(Lock(ben, Record(7), kDBLockRR), 0);
+}
+
 TEST_F(DBLockMgrTest, NamesThoseWhoHoldALock) {
   DBLockUser const annasOther(1, 5, nullptr);
   ASSERT_EQ(Lock(ben, Record(7), kDBLockR), 0);

@@ -341,6 +341,7 @@ DBError DBLockTable::MakeConflict(DBLockRequest const& request, Conflicts const&
 // or an edit of the schema has several users of its own, and whoever waits for one of them must not hold up the others.
 bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders) {
   DBLockType const group = holders.others.GetGroupType();
+  if (lock.type == kDBLockRR && holders.others.Has(kDBLockRR)) return false;  // also beside a stronger one
   if (DBLockConflicts(lock.type, group) && !(lock.upgradeFrom != kDBLockNone && group == kDBLockRR))
     return false;
 
