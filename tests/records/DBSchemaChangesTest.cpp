@@ -11,6 +11,7 @@
 #include "DBHost.h"
 #include "DBIndexTree.h"
 #include "DBTaskKind.h"
+#include "FunctionOfTest.h"
 #include "Shop.h"
 #include "WhileRecordsChange.h"
 #include "support/Task.h"
@@ -864,6 +865,62 @@ TEST_F(GlobalValuesOfTwoTest, WhoStoresHisLeavesThoseOfTheOtherBesideALongText) 
   Store(*theirs, u"Rate", u"1");
   Store(*file, u"Wanted", u"2");
   EXPECT_EQ(GetStored(), "1 2 12");
+}
+
+// One of them has read what the other had stored by then, and is about to store it beside his own.
+TEST_F(GlobalValuesOfTwoTest, WhoStoresHisWhileTheOtherDoesLosesNone) {
+  FunctionOfTest const function;
+  FunctionOfTest::sWork = [] {};
+  AddFields({{u"Slow", kDataNumber, DBField::kGlobal, 0, u"Rate * Meanwhile"}});
+  for (bool const isFirst : {true, false}) {
+    SCOPED_TRACE(isFirst);
+    DBFileUser& one = isFirst ? *file : *theirs;
+    DBFileUser& two = isFirst ? *theirs : *file;
+    Store(one, u"Wanted", u"1");
+    Store(two, u"Rate", u"1");
+    Enter(one, u"Wanted", u"2");
+    std::atomic<bool> hasStored{false};
+    std::thread other;
+    FunctionOfTest::sWork = [&, isOver = false]() mutable {
+      if (std::exchange(isOver, true)) return;
+      other = std::thread([&] {
+        Store(two, u"Rate", u"3");
+        hasStored = true;
+      });
+      WaitFor([&] { return hasStored.load(); }, 1);  // unless he has to wait
+    };
+    EXPECT_EQ(one.GetTableProxy(orders).UploadGlobalRecord(), 0);
+    ASSERT_TRUE(other.joinable());
+    other.join();
+    FunctionOfTest::sWork = [] {};
+    EXPECT_EQ(GetStored(), "3 2 32");
+  }
+}
+
+// An application does some of its work on other threads, and waits for them.
+TEST_F(GlobalValuesOfTwoTest, WhoHearsOfThemMayStoreThoseOfAnother) {
+  struct Hearer : DBFileUser {
+    using DBFileUser::DBFileUser;
+    using DBFileUser::OnDataChange;
+    void OnDataChange(std::uint32_t, DBTableProxy&, HBSerialKey<9> const*, DBFieldSpec const*) override {
+      if (hears) std::exchange(hears, nullptr)();
+    }
+    void OnDataChange(std::uint32_t, DBTableProxy&, DBAbstractRidList&, DBRidListIter&,
+                      DBFieldSpec const*) override {
+      if (hears) std::exchange(hears, nullptr)();
+    }
+    std::function<void()> hears;
+  };
+  SessionWith<Hearer> hearing;
+  std::shared_ptr<DBFileUser> const hearer = OpenSecond(hearing);
+  EXPECT_EQ(GetGlobals(*hearer), "  ");
+  Enter(*hearer, u"Wanted", u"1");
+  Store(*theirs, u"Rate", u"1");
+  auto& hears = static_cast<Hearer&>(*hearer).hears;
+  hears = [&] { std::thread([&] { Store(*theirs, u"Rate", u"2"); }).join(); };
+  EXPECT_EQ(hearer->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  EXPECT_FALSE(hears);
+  EXPECT_EQ(GetStored(), "2 1 21");
 }
 
 TEST_F(GlobalValuesOfTwoTest, WhatEachHasEnteredStaysHis) {

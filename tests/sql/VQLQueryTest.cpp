@@ -12,12 +12,12 @@
 #include "../files/Meanwhile.h"
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "../records/FunctionOfTest.h"
 #include "../records/LateIndex.h"
 #include "../records/WhileRecordsChange.h"
 #include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
 #include "DBAuthFile.h"
-#include "DBExternalFunctions.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
 #include "DBPrivileges.h"
@@ -761,26 +761,6 @@ TEST_F(VQLQueryThreadsTest, ChangesEndInBusyTables) {
   other.join();
   EXPECT_EQ(Ask("SELECT COUNT(*), SUM(amount) FROM stock WHERE id >= 0"), "5000,5000");
 }
-
-// Formulas can call it: Meanwhile is 1, and does some work.
-struct FunctionOfTest {
-  FunctionOfTest() {
-    EXPECT_EQ(
-        DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Meanwhile", u"Meanwhile", {}, 0, 0, 0, Run),
-        0);
-  }
-  ~FunctionOfTest() {
-    DBExternalFunctions::UnRegisterExternalFunction(kId, 1);
-    sWork = nullptr;
-  }
-  static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
-    sWork();
-    result.SetAsNumber(FixPt(1));
-    return 0;
-  }
-  inline static std::function<void()> sWork;
-  QuadChar const kId{"Test"};
-};
 
 // It may not have said yet whether its user sees a record.
 TEST_F(VQLQueryTest, WhoeverStopsARuleGetsNoPartOfTheRecords) {

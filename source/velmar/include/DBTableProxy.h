@@ -89,7 +89,8 @@ public:
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty(HBAbstractKey const& value = KNull);  // KNull: he may have entered any of them
   std::uint64_t CountGlobalChanges() const noexcept { return mGlobalsCount; }
-  DBError UploadGlobalRecord();  // 200: its user may not change records
+  // 200: its user may not change records; 8003: others were storing theirs for half a minute.
+  DBError UploadGlobalRecord();
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
   // Unless some are still to be stored: all as the file has them, and none is his own any more.
   void RenewGlobalRecord();

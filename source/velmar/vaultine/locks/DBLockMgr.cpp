@@ -85,8 +85,8 @@ DBError DBLockMgr::Lock(DBLockType type, DBLockUser const& user, DBLockPathPtr c
   MemoryReserve const reserve;  // once the host has given it, nobody else would let go of it
   DBError const error = DBLockRemote::Get().Lock(type, user, path, timeout, args);
   // With the answer came what others have changed; the caller is about to read it. But the application hears of it, too, and would wait
-  // for itself if it changed records while this keeps changes out.
-  if (type > kDBLockR && IsBaseTable(path->GetKey())) {
+  // for itself if it changed records while this keeps changes out, or wanted the same turn.
+  if (type > kDBLockR && type != kDBLockRR && IsBaseTable(path->GetKey())) {
     DBLockSessions::Get().ProcessNotifications(user.GetSessionId());
   }
   return error;

@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "support/Application.h"
+#include "support/Thread.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/rowlists/DBRidListView.h"
@@ -681,12 +682,49 @@ DBError DBTableProxy::WithCommonGlobals(std::function<DBError()> const& work) {
   return error;
 }
 
+namespace {
+
+// Who stores his has taken what the others had stored until then, and stores that, too. So he keeps them from storing more in between.
+class TurnToStore {
+public:
+  TurnToStore(DBFileUser const& fileUser, HBAbstractKey const& globals)
+      : mLock(DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, globals), kDBLockRR) {}
+  ~TurnToStore() {
+    if (mIsHis) static_cast<void>(mLock.Unlock(0));
+  }
+  TurnToStore(TurnToStore const&) = delete;
+  TurnToStore& operator=(TurnToStore const&) = delete;
+
+  // Others take a moment each, but the lock manager refuses at once. Where there is no such lock he stores his without.
+  DBError Await() {
+    constexpr std::int64_t kMostSeconds = 30;
+    MicroTick const start = MicroTick::CurrentTick();
+    for (;; Thread::Sleep(1)) {
+      DBError const error = mLock.Lock(0);
+      mIsHis = error == 0;
+      if (error != kErrorLockConflict) return 0;
+      if (start.DiffCurrentMicroSecs() >= kMostSeconds * 1000000) return error;
+    }
+  }
+
+private:
+  DBLock mLock;
+  bool mIsHis = false;
+};
+
+}  // namespace
+
 DBError DBTableProxy::UploadGlobalRecord() {
   DBFile* const file = mFileUser.GetMainFile();
   if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
   if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
   mFileUser.FollowSchema();
   FollowGlobalFields();
+  HBKey<15> path(mTable);
+  path.Append(KGlobal);
+  KeptNotices const kept;  // who hears of them may store others, and would wait for this
+  TurnToStore turn(mFileUser, path);
+  if (DBError const error = turn.Await(); error != 0) return error;
   TakeGlobalsOfOthers();
   return WithCommonGlobals([this] { return StoreGlobals(); });
 }

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "DBExternalFunctions.h"
+
+namespace Velmar {
+
+// Formulas can call it: Meanwhile is 1, and does some work.
+struct FunctionOfTest {
+  FunctionOfTest() {
+    EXPECT_EQ(
+        DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Meanwhile", u"Meanwhile", {}, 0, 0, 0, Run),
+        0);
+  }
+  ~FunctionOfTest() {
+    DBExternalFunctions::UnRegisterExternalFunction(kId, 1);
+    sWork = nullptr;
+  }
+  static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
+    sWork();
+    result.SetAsNumber(FixPt(1));
+    return 0;
+  }
+  inline static std::function<void()> sWork;
+  QuadChar const kId{"Test"};
+};
+
+}  // namespace Velmar
