@@ -549,7 +549,7 @@ TEST(HBCompactTest, PausedFilesCanBeCopied) {
   UniversalPath const path = file.GetPath("copy.jkd12");
   std::filesystem::copy_file(file.GetPath().StdioPath(), path.StdioPath());
   EXPECT_TRUE(file->Resume());
-  EXPECT_EQ(file->Flush(), 0);
+  EXPECT_TRUE(file->DidFirstWrite());
 
   HBFile copy(path);
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);

@@ -92,7 +92,7 @@ public:
   virtual Error Flush();  // kErrorRetry while the file is paused, when something is left to write
   virtual Error Close();
   // Leaves the file on the disk as a clean close would, for someone who copies it. It stays open: changes wait in
-  // memory until Resume. Only compaction writes them nevertheless; DidFirstWrite tells.
+  // memory until Resume, which writes them. Only compaction does so before; DidFirstWrite tells.
   virtual Error Pause();
   virtual bool Resume();
   // What is changed from now on reaches neither the disk nor the log until this is taken back, and then the disk all at

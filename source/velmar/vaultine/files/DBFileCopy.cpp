@@ -327,10 +327,7 @@ DBError DBFileUser::Resume() {
   mFile->Resume();
   ++mFile->GetContainerUses()->copies;  // he may have made one
   std::unique_ptr<DBLock> const lock = std::move(mPauseLock);
-  DBError const error = lock->Unlock(0);
-  // What others have committed meanwhile was answered for, and neither the file nor the log has it.
-  if (lock->Type() < kDBLockR) static_cast<void>(mFile->Flush());
-  return error;
+  return lock->Unlock(0);
 }
 
 }  // namespace Velmar

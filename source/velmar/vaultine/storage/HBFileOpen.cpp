@@ -367,7 +367,7 @@ Error HBFile::PrepareForHibernation() {
   HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   bool const isOthers = mPaused;  // since this waited
   Error const error = isOthers ? Error(0) : Pause();
-  if (error == 0 && !isOthers) Resume();
+  if (error == 0 && !isOthers) mPaused = false;  // nobody has changed anything
   WriterRelease();
   return error;
 }
@@ -512,6 +512,8 @@ bool HBFile::Resume() {
   if (!mPaused.exchange(false)) {
     DebugPrint(14) << "**Resume of non-paused file " << GetPath().GetUserEntryFormat();
   }
+  // What others have committed meanwhile was answered for, and neither the file nor the log has it.
+  static_cast<void>(Flush());
   return true;
 }
 
