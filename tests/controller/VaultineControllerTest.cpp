@@ -112,6 +112,11 @@ TEST(VaultineController, WhatOutlivesItIsHarmless) {
   EXPECT_EQ(session.CloseFileUser(file), 0);
 }
 
+// It would be that of the whole machine.
+TEST(VaultineController, PutsNoCertificatesIntoAnEmptyFolder) {
+  EXPECT_FALSE(VaultineController::SetSSLContext({}, {}, nullptr));
+}
+
 #ifndef VELMAR_SANITIZED
 TEST(VaultineController, StartsNothingWithoutMemoryForTheCache) {
   VaultineController controller;

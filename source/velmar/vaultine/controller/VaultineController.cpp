@@ -176,7 +176,8 @@ void VaultineController::StopServices() {
 
 bool VaultineController::SetSSLContext(unistring const& folder, unistringSecure const& keyPassphrase,
                                        QNSSLContext const** context) {
-  unistring const separator(folder.ends_with(kCharPathSeparator) ? 0 : 1, kCharPathSeparator);
+  bool const isWhole = folder.empty() || folder.ends_with(kCharPathSeparator);  // none isn't that of the disk
+  unistring const separator(isWhole ? 0 : 1, kCharPathSeparator);
   return QNSSLContext::SetUp(Directory(UniversalPath(folder + separator)), keyPassphrase, context);
 }
 
