@@ -20,13 +20,15 @@ DBError Convert(DBArguments const& a, Step&& step) {
       i += step(units[i], i + 1 < units.size() ? units[i + 1] : u'\0', result);
     return a.SetText(result);
   }
+  Text result;
   for (std::uint32_t at = 0; at < text.GetLength();) {
     unistring out;
     bool const both = step(text[at], text[at + 1], out);
-    text.Replace(at, both ? 2 : 1, std::u16string_view(out));
-    at += static_cast<std::uint32_t>(out.size());
+    AppendWhole(result, text, at, 1u);  // with its style
+    if (result.Replace(result.GetLength() - 1, 1, std::u16string_view(out)) != 0) return kErrorOutOfMemory;
+    at += both ? 2 : 1;
   }
-  return 0;
+  return text.Replace(0, text.GetLength(), result);  // which leaves what lies behind the last character
 }
 
 template <bool (*convert)(char16_t&) noexcept>
