@@ -396,6 +396,20 @@ protected:
   int RunDaemon(std::string const& folder, Work const& work, End const& end, GoOn const& goOn) {
     return WaitForProcess(StartDaemon(folder, work, end, goOn));
   }
+
+  // Together to the file that a worker has and to another one.
+  static DBError AddToBoth(Worker& worker, std::shared_ptr<DBFileUser>& other, int number) {
+    DBTransaction transaction;
+    DBRecordCursor first = worker.Begin();
+    worker.file.swap(other);
+    DBRecordCursor second = worker.Begin();
+    worker.file.swap(other);
+    for (DBRecordCursor* const record : {&first, &second}) {
+      worker.Expect(record->Create(transaction) == 0 && Worker::Put(transaction, *record, number) == 0,
+                    "can't put");
+    }
+    return transaction.Commit();
+  }
 };
 
 // It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
@@ -522,6 +536,32 @@ TEST_F(ForkedProcessesTest, ADaemonOpensAnewWhatItsParentHasChanged) {
                 }),
             0);
   EXPECT_EQ(ReadAll(folder), 123);
+}
+
+// One of the two files that it wants to change together.
+TEST_F(ForkedProcessesTest, ADaemonStoresNothingWhenItsParentHasChangedOneOfItsFiles) {
+  std::shared_ptr<DBFileUser> list;
+  EXPECT_EQ(RunDaemon(
+                folder.GetPath(),
+                [&](Worker& worker) {
+                  worker.Start(false);
+                  worker.Create("List.jkd12");
+                  worker.Expect(worker.Add(1) == 0, "can't add");
+                  list = std::move(worker.file);
+                  worker.Create("Other.jkd12");
+                },
+                [](std::unique_ptr<Worker>& worker) {
+                  worker->Expect(worker->Add(2) == 0 && worker->file->GetMainFile()->Flush() == 0,
+                                 "can't add any more");
+                  ::_exit(worker->GetResult());
+                },
+                [&](Worker& worker) {
+                  DBError const error = AddToBoth(worker, list, 3);
+                  worker.Expect(error == 803, "adds to what it doesn't know", error.GetCode());
+                  list.reset();
+                }),
+            0);
+  EXPECT_EQ(ReadAll(folder), 1);
 }
 
 // Then their numbers are those of its own files.

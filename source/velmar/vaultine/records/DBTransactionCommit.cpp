@@ -876,6 +876,11 @@ DBError DBTransaction::LockForCommit(File& file) {
   DBFileUser& fileUser = *file.fileUser;
   if (fileUser.IsRemote()) return 0;  // its host does
   if (!fileUser.HasFile()) return fileUser.WhyClosed();
+  // A forked process may have to leave it to its parent, and then no other file gets its part.
+  if (file.ChangesFile()) {
+    HBEngine::NoteUse();
+    if (DBError const error(fileUser.GetMainFile()->TakeOver()); error != 0) return error;
+  }
   DBLockUser const user(fileUser, mLockId);
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
