@@ -447,7 +447,7 @@ public:
   int Read(Orders const& orders) const {  // what the host has left
     DBSession session;
     std::shared_ptr<DBFileUser> file;
-    Must(session.OpenFileUser(file, UniversalPath(U(mFile)), nullptr, kAdmin));
+    Must(session.OpenFileUser(file, UniversalPath(U(mFile)), nullptr, kAdmin, HBFile::kOpenReadOnly));
     return orders.In(*file).Read();
   }
 
