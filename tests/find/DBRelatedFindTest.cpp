@@ -1140,7 +1140,11 @@ TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedToOthersMeanwhile) {
 
 // From the number of an order no index finds a customer who writes it otherwise.
 TEST_F(DBRelatedFindThreadsTest, FindWhatIsRelatedByOtherTypesMeanwhile) {
+#ifdef VELMAR_SANITIZED
+  constexpr int kCustomers = 300;  // it asks each of them about each order
+#else
   constexpr int kCustomers = 1500;
+#endif
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
