@@ -94,6 +94,7 @@ void WebTransfer::SetBody(std::string_view body) {
 
 void WebTransfer::SetBody(std::uint64_t size, Reader read) {
   mRead = std::move(read);
+  mSize = size;
   mSent = 0;
   Set(CURLOPT_UPLOAD, 1L);
   Set(CURLOPT_READFUNCTION, &WebTransfer::Read);
@@ -149,7 +150,10 @@ Error WebTransfer::Perform(std::string_view verb, std::string const& url) {
   // Without "Expect", for which a second is lost where a server doesn't answer it.
   mHeaders = curl_slist_append(mHeaders, "Expect:");
   Set(CURLOPT_HTTPHEADER, mHeaders);
-  return Run(url);
+  std::uint64_t const size = mRead ? mSize : 0;
+  Error const error = Run(url);
+  // libcurl stops sending, and is content, when an answer comes before the end and closes the connection.
+  return error == 0 && mStatus < 300 && mGone < size ? Error(kErrorTransferFailed) : error;
 }
 
 Error WebTransfer::Run(std::string const& url) {
@@ -180,6 +184,9 @@ Error WebTransfer::Run(std::string const& url) {
   thread.SetCertVerifyErrorCode(0);
   if (mResult == CURLE_OK) mResult = curl_easy_perform(mHandle);
   curl_easy_getinfo(mHandle, CURLINFO_RESPONSE_CODE, &mStatus);
+  curl_off_t gone = 0;
+  curl_easy_getinfo(mHandle, CURLINFO_SIZE_UPLOAD_T, &gone);
+  mGone = static_cast<std::uint64_t>(gone);
   mLastResult = mResult;
   Error error = MapFromLibErrorToQNURLError(mResult);
   if (error == 0 && (mStatus == 304 || mStatus >= 400)) {

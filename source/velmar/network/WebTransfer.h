@@ -59,8 +59,8 @@ public:
   // Hears of every check of a peer, in all requests from now on.
   void SetCheckReceiver(QNCertVerifyCallBackInfo* info) noexcept { mCheckReceiver = info; }
 
-  // Success is an answer below 400 other than 304. 401 gives 1627, the others 1631, with the status as its detail. What one of the
-  // functions above throws ends the request, and comes out of here.
+  // Success is an answer below 400 other than 304, to all of the body. 401 gives 1627, the others 1631, with the status as its detail. What
+  // one of the functions above throws ends the request, and comes out of here.
   Error Perform(std::string_view verb, std::string const& url);
   // The same where options tell all of the request, its verb and headers too; they may come from users.
   CURL* GetHandle() const noexcept { return mHandle; }
@@ -99,7 +99,8 @@ private:
   Certificate mPeer;  // the check runs once for each connection
   QNCertVerifyCallBackInfo* mCheckReceiver = nullptr;
   Reader mRead;
-  std::uint64_t mSent = 0;
+  std::uint64_t mSize = 0, mSent = 0;  // of the body
+  std::uint64_t mGone = 0;             // of the last one, as far as the connection took it
   std::function<bool(std::string_view)> mReceive, mReceiveHeader;
   Progress mProgress;
   std::string mBody, mReplyHeaders;
