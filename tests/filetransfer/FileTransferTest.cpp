@@ -333,8 +333,21 @@ TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   CloudFactory::TestWith(0);
 }
 
+TEST_F(FileTransferTest, NothingGoesWhereTheServerHasNotSaid) {
+  client.InitializeExternalLogin("shared");
+  Save("RC/1", "1");
+  UniversalPath const database = Save("Sales.jkd12", "data");
+  for (char const* const places : {"null", R"({"rc-upload-uri":"RCs"})", R"({"db-upload-uri":"DB"})"}) {
+    replies["getdatabaseuploadinfo"] = Data(places);
+    EXPECT_EQ(client.UploadDatabase(database, {u"RC"}, u"X/", 0, {}, nullptr, nullptr), -1) << places;
+  }
+  EXPECT_TRUE(files.empty());
+  EXPECT_EQ(client.UploadDatabase(database, {}, u"X/", 0, {}, nullptr, nullptr), 0);
+}
+
 TEST_F(FileTransferTest, DatabasesGoWholeOrNotAtAll) {
   client.InitializeExternalLogin("shared");
+  replies["getdatabaseuploadinfo"] = Data(R"({"db-upload-uri":"DB"})");
   auto const save = [this](char closed, char logged) {
     std::string header(4096, '\0');
     header.replace(15, 5, "HBAM7");

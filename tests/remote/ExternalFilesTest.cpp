@@ -26,7 +26,7 @@ struct Service {
     last = request;
     std::string data = "null";
     if (command == "getfilelist") data = R"([{"uri":"Databases/SHOP.JKD12","displayPath":"Shop"}])";
-    if (command == "getdatabaseuploadinfo") data = R"({"db-upload-uri":"DB","rc-upload-uri":"RCs/"})";
+    if (command == "getdatabaseuploadinfo") data = places;
     std::string const place = request.target.substr(0, request.target.rfind('/') + 1);
     std::string const name = place + request.headers["x-jkv-rename"];
     if (command == "upload") files[name] = request.body;
@@ -39,6 +39,7 @@ struct Service {
   std::atomic<int> questions{0};
   std::map<std::string, std::string> files;
   WebRequest last;
+  std::string places = R"({"db-upload-uri":"DB","rc-upload-uri":"RCs/"})";
   bool isClosed = false;
 };
 Service* sService = nullptr;
@@ -117,11 +118,17 @@ TEST_F(ExternalFilesTest, GoToTheWebServiceOfTheHost) {
   ASSERT_EQ(PutFile(*guest.file, other), 0);
   EXPECT_TRUE(Read(*file) == other);
 
-  // What was sent there is lost for a host who doesn't ask for it.
   service.isClosed = false;
+  service.places = R"({"db-upload-uri":"DB"})";  // it has none for them
+  std::string const third = Noise(100000, 4);
+  ASSERT_EQ(PutFile(*guest.file, third), 0);
+  EXPECT_TRUE(Read(*file) == third);
+  service.places = Service().places;
+
+  // What was sent there is lost for a host who doesn't ask for it.
   DBContainerCalls::SetRCLoadWebServiceStreamsCall(nullptr);
   EXPECT_EQ(PutFile(*guest.file, Noise(100000, 3)), 10);
-  EXPECT_TRUE(Read(*file) == other);
+  EXPECT_TRUE(Read(*file) == third);
 }
 
 // The web service has given them to the host by then, who has forgotten them with his guest.

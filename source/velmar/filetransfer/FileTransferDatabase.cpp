@@ -68,6 +68,7 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
   if (error != 0) return error;
   std::string const uri = remote.GetURI();
   error = GetDatabaseUploadInfo(remoteFolder + database.GetName(), databaseUri, containersUri);
+  if (error == 0 && databaseUri.empty()) error = kErrorBadReply;  // else it goes where nobody looks for it
   if (error == 0) error = TellUploadEvent(uri, kBegun, (flags & kOverwrite) != 0);
   try {
     for (unistring const& text : containerFolders) {
@@ -87,7 +88,8 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
       for (unistring const& part : text.Tokenize(u"/\\")) {
         if (part != u"." && part != u"..") place += part.ConvertToUTF8URL() + '/';
       }
-      error = UploadContainerFiles(folder, place, flags, progress, context);
+      error = containersUri.empty() ? Error(kErrorBadReply)
+                                    : UploadContainerFiles(folder, place, flags, progress, context);
     }
     if (error == 0) error = Upload(databaseUri, database, flags, progress, context);
   } catch (...) {  // of the progress function

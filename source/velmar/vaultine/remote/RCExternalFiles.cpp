@@ -91,7 +91,8 @@ Error GetUploadName(QNFileTransferWebServicesClient& client, unistring const& da
     std::string databasePlace;
     std::string containersPlace;
     Error const error = client.GetDatabaseUploadInfo(file.uri, databasePlace, containersPlace);
-    if (error == 0 && !name.ConvertFromUTF8URL(containersPlace)) return kErrorBadReply;
+    if (error == 0 && (containersPlace.empty() || !name.ConvertFromUTF8URL(containersPlace)))
+      return kErrorBadReply;
     return error;
   }
   return kErrorDoesNotExist;
