@@ -317,6 +317,11 @@ TEST_F(FileTransferTest, DatabasesComeWithTheirContainers) {
   };
   EXPECT_EQ(client.UploadDatabase(database, {u"RC"}, u"Databases/", 1, {}, isHeld, &path), 0);
 
+  // An empty text is the folder of the database, not that of the disk.
+  files.clear();
+  EXPECT_EQ(client.UploadDatabase(database, {u""}, u"Databases/", 1, {}, nullptr, nullptr), 0);
+  EXPECT_TRUE(files.contains("/qnws/RCs/RC/2"));
+
   // For a host of the cloud several threads send them.
   files.clear();
   NameServer names(std::map<std::string, std::vector<std::string>>{{"localhost", {"ISQNCC20"}}});

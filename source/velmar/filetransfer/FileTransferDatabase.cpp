@@ -76,7 +76,7 @@ Error QNFileTransferWebServicesClient::UploadDatabase(UniversalPath const& datab
       UniversalPath folder;
       for (UniversalPath place : {database, held.GetResolvedPath()}) {  // a link may lead there
         place.SetAbsoluteFrom(GetWorkingFolder());
-        folder = UniversalPath(text.ends_with(u'/') ? text : unistring(text + u'/'));
+        folder = UniversalPath(text.empty() || text.ends_with(u'/') ? text : unistring(text + u'/'));
         if (folder.SetAbsoluteFrom(Directory(place).GetPath()) && Directory(folder).Exists()) break;
       }
       if (!Directory(folder).Exists()) {
