@@ -279,6 +279,8 @@ TEST_F(CisternTest, TagsKeepWhatIsKnownOfADatabase) {
   Cistern::TagInfo tags, back;
   EXPECT_EQ(drive->SetAWSTagsFromTagInfo({{"msn", "5"}, {"startmsn", ""}, {"x", "y"}}, tags), 0);
   EXPECT_EQ(tags, (Cistern::TagInfo{{"dbinfo", "msn:5 startmsn:"}, {"x", "y"}}));
+  // The rest would be lost, and the field behind it.
+  EXPECT_EQ(drive->UpdateDBInfoFromRemote(path, info, "version 2", Cistern::kDatabaseFolder), -1);
   for (char const* const broken : {"", "msn:5 ", ":5", "msn"})
     EXPECT_EQ(drive->GetTagInfoFromAWSTags({{"dbinfo", broken}}, back), -1) << broken;
   for (auto const& [scn, needed] : {std::pair{9, false}, {10, true}, {19, true}, {20, false}})

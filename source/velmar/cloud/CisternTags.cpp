@@ -60,6 +60,7 @@ Error Cistern::SetAWSTagsFromTagInfo(TagInfo const& info, TagInfo& tags) const {
     for (std::string const& name : names) {
       auto const found = tags.find(name);
       if (found == tags.end()) continue;
+      if (found->second.find(' ') != std::string::npos) return kErrorBadReply;  // it would end there
       joined += (joined.empty() ? "" : " ") + name + ':' + EncodeTag(name, found->second);
       tags.erase(found);
     }
