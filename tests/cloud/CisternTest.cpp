@@ -421,7 +421,7 @@ TEST_F(CisternTest, AFolderIsSynchronised) {
     EXPECT_EQ(drive->RemoveFolder(Path(u""), Cistern::kContainerFolder), 0);
   }
   EXPECT_EQ(Read("new/in/Photo 12:30.jpg"), "1");
-  EXPECT_EQ(drive->DownloadDatabaseFile(folder.Get("2"), Path(u"RC_Data_JKV/2"), false), 0);
+  EXPECT_EQ(drive->DownloadDatabaseFile(Path(u"2"), Path(u"RC_Data_JKV/2"), false), 0);
   EXPECT_EQ(Read("2"), "");
   EXPECT_EQ(drive->DownloadFileMultiPart(folder.Get("3"), Path(u"a.jkd12"), {}, Cistern::kDatabaseFolder,
                                          false, u"2", false, 0),

@@ -221,7 +221,7 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   EXPECT_EQ(ReadWholeFile(folder.Get("new/Y/c"), content), 0);
   EXPECT_EQ(content, "12345678");
   EXPECT_EQ(download(u"X/Y/c"), 20406);
-  files["/qnws/X/Y/d"] = "whole";
+  files["/qnws/X/Y/d"] = files["/qnws/X/plain"] = "whole";
   auto const stop = [](std::int64_t, void*) { return false; };
   EXPECT_EQ(client.DownloadFiles({u"X/Y/d"}, downloads, 0, {}, stop, nullptr), 1);
   {
@@ -232,6 +232,10 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   EXPECT_EQ(download(u"X/Y/d"), 0);  // what has broken off leaves nothing in its way
   EXPECT_EQ(Directory(folder.Get("new/Y/")).EnumerateContents().size(), 2u);
   for (char16_t const* const path : {u"c", u"X/../c", u"X/..", u"X/..\\c"}) EXPECT_EQ(download(path), 11);
+
+  EXPECT_EQ(client.DownloadFiles({u"X/plain"}, UniversalPath(), 0, {}, nullptr, nullptr),
+            0);  // the working folder
+  EXPECT_TRUE(folder.Get("plain").Exists());
 
   files["/qnws/X/own"] = "theirs";
   auto const save = [](std::int64_t, void* file) {

@@ -193,7 +193,9 @@ Error WebServiceRequestor::GetFile(std::string const& path, Headers const& heade
                                    std::uint32_t timeout) {
   if (!Begin()) return kErrorBadReply;
   if (destination.Exists()) return kErrorExistsAlready;
-  Error error = Directory(destination).CreateIfNotExists();
+  UniversalPath place = destination;
+  place.SetAbsoluteFrom(GetWorkingFolder());  // a plain name has no folder that could be made
+  Error error = Directory(place).CreateIfNotExists();
   File made(destination);
   if (error == 0) error = made.Create();
   if (error == 0) error = made.Open(File::kPermissionWrite);
