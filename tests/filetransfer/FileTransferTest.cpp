@@ -419,6 +419,15 @@ TEST_F(FileTransferTest, TheServersPasswordIsForThisClientAlone) {
   EXPECT_EQ(client.GetUploadSettings(password, hint, isRoot), 0);
   EXPECT_EQ(password + hint, u"Łódźhint");
   EXPECT_TRUE(isRoot);
+
+  // Who took it for none would send databases that anybody there can read.
+  Initialize("localhost");
+  for (auto const& [settings, error] :
+       {std::pair{R"({"earPassword":"%%%%"})", -1}, {R"({"earPassword":["A"]})", -1}, {"{}", 0}}) {
+    replies["getuploadsettings"] = Data(settings);
+    EXPECT_EQ(client.GetUploadSettings(password, hint, isRoot), error) << settings;
+    EXPECT_EQ(password.empty(), error == 0);
+  }
 }
 
 }  // namespace

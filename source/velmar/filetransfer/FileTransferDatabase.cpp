@@ -20,10 +20,11 @@ namespace {
 constexpr std::size_t kMostThreads = 5;
 constexpr int kKeyBits = 2048;
 
-std::string Decode(Json::Value const& value, char const* name) {
-  std::string bytes;
-  static_cast<void>(ConversionUtils::ConvertFromBase64(TextOf(value, name), bytes));
-  return bytes;
+// None at all is empty.
+Error Decode(Json::Value const& value, char const* name, std::string& bytes) {
+  Json::Value const text = MemberOf(value, name);
+  if (!text.isNull() && !text.isString()) return kErrorBadReply;
+  return ConversionUtils::ConvertFromBase64(text.asString(), bytes) == 0 ? Error() : Error(kErrorBadReply);
 }
 
 }  // namespace
@@ -196,7 +197,9 @@ Error QNFileTransferWebServicesClient::GetUploadSettings(unistring& earPassword,
              HTTPHeader(QNWS_HTTPHeader::kUserPubKey, publicKey.data(), static_cast<int>(publicKey.size()))},
             &data);
   }
-  std::string const sealed = Decode(data, "earPassword");
+  std::string sealed, hint;
+  if (error == 0) error = Decode(data, "earPassword", sealed);  // a damaged one isn't none
+  static_cast<void>(Decode(data, "earHint", hint));
   if (error == 0 && !sealed.empty() &&
       !OpenSSL::DecryptedWithPrivateKey(privateKey, sealed, password, passphrase)) {
     DebugPrint(56) << "FileTransferWebService_GetUploadSettings decryption error.";
@@ -204,7 +207,7 @@ Error QNFileTransferWebServicesClient::GetUploadSettings(unistring& earPassword,
   }
   if (error == 0) {
     earPassword = unistring::FromUTF8(password);
-    earHint = unistring::FromUTF8(Decode(data, "earHint"));
+    earHint = unistring::FromUTF8(hint);
     isRootAdmin = MemberOf(data, "isRootAdmin").isBool() && data["isRootAdmin"].asBool();
   }
   for (std::string* const secret : {&password, &privateKey, &passphrase}) SecureClear(*secret);
