@@ -109,6 +109,18 @@ TEST_F(CisternTest, TheMachineSignsForItsDrive) {
   EXPECT_EQ(plain->GetContainerURL(folder.Get("a"), "secret", true, url), 1628);
 }
 
+TEST_F(CisternTest, WhatIsEncryptedCanBeRead) {
+  for (std::size_t const size : {0u, 4096u}) {
+    std::string const text(size, 'a');
+    std::string encrypted, read = "none";
+    EXPECT_EQ(Cistern::EncryptAndDecryptionText(text, u"word", encrypted, true), 0);
+    EXPECT_EQ(Cistern::EncryptAndDecryptionText(encrypted, u"word", read, false), 0);
+    EXPECT_EQ(read, text);
+  }
+  std::string unused;
+  EXPECT_EQ(Cistern::EncryptAndDecryptionText(std::string(4097, 'a'), u"word", unused, true), -1);
+}
+
 TEST_F(CisternTest, LargeEncryptedContainersComeBackAsTheyWere) {
   std::string const content = std::string(Cistern::sMaxFileSizeForSinglePart, 'a') + "the end";
   std::string stored = content, raw, clear;

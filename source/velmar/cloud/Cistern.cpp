@@ -318,10 +318,11 @@ Error GetCustomerKey(std::string const& secret, bool usesHTTPS, ObjectStore::Key
 
 Error Cistern::EncryptAndDecryptionText(std::string const& text, unistring const& key, std::string& result,
                                         bool encrypt) {
-  constexpr std::size_t kLongest = 4096, kKeyLength = 32;
-  if (text.size() > kLongest) {
+  constexpr std::size_t kLongest = 4096, kPadding = 16, kKeyLength = 32;
+  std::size_t const longest = encrypt ? kLongest : kLongest + kPadding;
+  if (text.size() > longest) {
     DebugPrint(65) << "Cistern::EncryptAndDecryptionText() the size = " << text.size()
-                   << " of the input text is bigger than the allowed size: " << kLongest << ". ";
+                   << " of the input text is bigger than the allowed size: " << longest << ". ";
     return kErrorBadReply;
   }
   std::string secret = key.ToUTF8(), bytes = text;
