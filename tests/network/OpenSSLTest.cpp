@@ -106,6 +106,7 @@ TEST_F(OpenSSLTest, AsksForCertificatesAndKeepsTheirKeys) {
   EXPECT_FALSE(OpenSSL::GenerateNewCertificateRequest(key, request, u"CN=a", u""));
   EXPECT_FALSE(OpenSSL::GenerateNewCertificateRequest(key, request, u"CN=a=b", u"old"));
   EXPECT_FALSE(OpenSSL::GenerateNewCertificateRequest(key, request, u"XY=a", u"old"));
+  EXPECT_FALSE(OpenSSL::GenerateNewCertificateRequest(key, key, u"CN=a", u"old"));
   EXPECT_FALSE(key.Exists() || request.Exists());
   ASSERT_TRUE(OpenSSL::GenerateNewCertificateRequest(key, request, u"CN=db.test/O=Łódź", u"old"));
   struct stat info {};

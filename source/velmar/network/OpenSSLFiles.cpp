@@ -146,6 +146,7 @@ bool OpenSSL::GenerateNewCertificateRequest(UniversalPath const& keyFile, Univer
                                             unistring const& subject, unistringSecure const& passphrase) {
   std::vector<std::pair<std::string, std::string>> parts;
   if (passphrase.empty() || !ReadSubject(subject, parts)) return false;
+  if (keyFile.SameFile(requestFile)) return false;  // the request would take the place of its key
   QuietErrors const quiet;
   KeyPtr const key(EVP_RSA_gen(kKeyBits));
   std::unique_ptr<X509_REQ, X509_REQ_deleter> const request(X509_REQ_new());
