@@ -224,6 +224,9 @@ TEST_F(FileTransferTest, MovesFilesBothWays) {
   files["/qnws/X/Y/d"] = files["/qnws/X/plain"] = "whole";
   auto const stop = [](std::int64_t, void*) { return false; };
   EXPECT_EQ(client.DownloadFiles({u"X/Y/d"}, downloads, 0, {}, stop, nullptr), 1);
+  auto const fail = [](std::int64_t, void*) -> bool { throw std::runtime_error("window"); };
+  EXPECT_THROW(static_cast<void>(client.DownloadFiles({u"X/Y/d"}, downloads, 0, {}, fail, nullptr)),
+               std::runtime_error);
   {
     FileFaults faults;
     faults.Fail(FileFaults::kFlush, 1, EIO);  // what isn't on the disk hasn't come

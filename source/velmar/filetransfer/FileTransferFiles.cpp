@@ -119,8 +119,13 @@ Error QNFileTransferWebServicesClient::DownloadFiles(std::vector<unistring> cons
     // It has its name once it is whole: what breaks off must not stand in the way of the next try.
     UniversalPath aside = local;
     aside.SetName(unistring::FromASCII(UUniqueID::GenerateAsHex(false) + ".part"));
-    error = mRequestor->GetFile(GetPlace(remote.GetURI()), {mAuthHeader}, aside, replyHeaders, progress,
-                                context, WebServiceRequestor::kNoTimeout, WebServiceRequestor::kNoTimeout);
+    try {
+      error = mRequestor->GetFile(GetPlace(remote.GetURI()), {mAuthHeader}, aside, replyHeaders, progress,
+                                  context, WebServiceRequestor::kNoTimeout, WebServiceRequestor::kNoTimeout);
+    } catch (...) {  // of the progress function
+      static_cast<void>(aside.Delete());
+      throw;
+    }
     if (error == 0) error = ReadFileTransferReply(replyHeaders, {}, data);
     File made(aside);
     if (error == 0) error = made.Open(File::kPermissionWrite);
