@@ -19,7 +19,8 @@ namespace {
 // Files that have the same numbers, since each change brings one to all of them.
 class JointFiles {
 public:
-  explicit JointFiles(std::string const& name = ".jkd12") : mName(name) {
+  explicit JointFiles(std::string const& name = ".jkd12", bool haveOneLock = false)
+      : mTree(!haveOneLock), mName(name) {
     HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
     for (std::size_t i = 0; i < mFiles.size(); ++i) {
       UniversalPath const path = GetPath(i);
@@ -180,17 +181,19 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
     bool areMoved;
     bool areOpenedByOthers;
     bool isOneReplaced;
+    bool haveOneLock = false;
   };
   std::string deep;
   for (int i = 0; i < 6; ++i) deep += "/" + std::string(230, 'x');
   for (Case const& each : {Case{"with long paths", deep + "/Data.jkd12", false, false, false},
                            {"moved", "/Data.jkd12", true, false, false},
                            {"in use", ".jkd12", false, true, false},
-                           {"replaced", ".jkd12", false, false, true}}) {
+                           {"replaced", ".jkd12", false, false, true},
+                           {"with one lock", ".jkd12", false, false, false, true}}) {
     bool isReached = true;
     for (int at = 1; isReached; ++at) {
       SCOPED_TRACE(testing::Message() << each.what << ", power cut at write " << at);
-      JointFiles files(each.name);
+      JointFiles files(each.name, each.haveOneLock);
       files.Put(1);
       ASSERT_EQ(files[0].Flush(), 0);
       {

@@ -85,22 +85,17 @@ void HBFile::SetInRecoverCode(bool on) noexcept { tInRecoverCode = on ? this : n
 
 LongWaitMutex& HBFile::GetHBAMLock() const noexcept { return *mFileLock; }
 
+// Where all files have the engine's lock in common, their own still tell a flush which of them its thread may be changing.
 void HBFile::WriterGrab(bool held, Thread* thread) const {
   if (held) return;
-  if (HBEngine::sEngine->LocksFilesApart()) {
-    mFileLock->Grab(thread);
-  } else {
-    HBEngine::sEngine->GrabHBAM(thread);
-  }
+  if (!HBEngine::sEngine->LocksFilesApart()) HBEngine::sEngine->GrabHBAM(thread);
+  mFileLock->Grab(thread);
 }
 
 void HBFile::WriterRelease(bool held, Thread*) const {
   if (held) return;
-  if (HBEngine::sEngine->LocksFilesApart()) {
-    mFileLock->Release();
-  } else {
-    HBEngine::sEngine->ReleaseHBAM();
-  }
+  mFileLock->Release();
+  if (!HBEngine::sEngine->LocksFilesApart()) HBEngine::sEngine->ReleaseHBAM();
 }
 
 void HBFile::ReaderGrab(bool held, Thread* thread) const { WriterGrab(held, thread); }
@@ -112,7 +107,8 @@ bool HBFile::TryWriterGrab(bool held, Thread* thread) const {
 
 void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
   if (!HBEngine::sEngine->LocksFilesApart()) {
-    if (first) HBEngine::sEngine->GrabHBAM(thread);
+    if (first) first->WriterGrab(false, thread);
+    if (second) second->WriterGrab(false, thread);
     return;
   }
   if (!first || second == first) std::swap(first, second);
@@ -129,7 +125,8 @@ void HBFile::ReadWriteGrab(HBFile* first, HBFile* second, Thread* thread) {
 
 void HBFile::ReadWriteRelease(HBFile* first, HBFile* second, Thread*) {
   if (!HBEngine::sEngine->LocksFilesApart()) {
-    if (first) HBEngine::sEngine->ReleaseHBAM();
+    if (first) first->WriterRelease();
+    if (second) second->WriterRelease();
     return;
   }
   if (first) first->mFileLock->Release();

@@ -250,8 +250,7 @@ HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
 // Whoever has another file locked, too, may be in the midst of a change there, and goes without.
 bool HCacheMgr::Flush::MayTakeOthers() const {
   std::uint32_t const own = mFile.GetHBAMLock().IsMine() ? mFile.mFileLock->GetDepth() : 0;
-  return HJointFiles::Has(mFile) && HBEngine::sEngine->LocksFilesApart() && !mJournal.IsLast() &&
-         !LockOrder::HasMoreThan(own);
+  return HJointFiles::Has(mFile) && !mJournal.IsLast() && !LockOrder::HasMoreThan(own);
 }
 
 // Waits for one at a time, while it has no other. False when there are none.
@@ -298,7 +297,12 @@ bool HCacheMgr::Flush::TakeOthers() {
     });
     if (!next) return true;
     auto const tryToTake = [next] {
-      if (!next->TryWriterGrab()) return false;
+      // With the engine's one lock in hand nobody else has the file.
+      if (!HBEngine::sEngine->LocksFilesApart()) {
+        next->WriterGrab();
+      } else if (!next->TryWriterGrab()) {
+        return false;
+      }
       if (next->mFlushing.TryGrab()) return true;
       next->WriterRelease();
       return false;
