@@ -18,6 +18,7 @@
 #include "../support/Killed.h"
 #include "HBEncryptionHandler.h"
 #include "TreeFile.h"
+#include "support/ByteBuffer.h"
 #include "support/WatchedCall.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -590,6 +591,43 @@ TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {
               return 0;
             }),
             0);
+}
+
+TEST(HBFileCrashTest, KeepsLongValuesWholeThatAreLargerThanTheCache) {
+  constexpr std::uint32_t kSize = 3000000;
+  using Put = void (*)(HBPosition&, std::string const&);
+  constexpr Put kPuts[] = {
+      [](HBPosition& root, std::string const& value) { root.Put(HBKey<2>(5), value.data(), kSize); },
+      [](HBPosition& root, std::string const& value) {
+        root.Put(HBKey<2>(5), unistring::FromASCII(value.c_str()));
+      },
+      [](HBPosition& root, std::string const& value) {
+        root.Put(HBKey<2>(5), ByteBuffer(value.data(), kSize));
+      },
+  };
+  for (Put const put : kPuts) {
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("killed.jkd12");
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0) return 1;
+                HBPosition root(&file, KNull);
+                put(root, std::string(kSize, 'a'));
+                if (file.Flush() != 0) return 1;
+                put(root, std::string(kSize, 'b'));
+                ::_exit(0);
+              }),
+              0);
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+                std::string value(kSize + 1, ' ');
+                std::uint32_t size = 0;
+                HBPosition(&file, KNull).Get(HBKey<2>(5), value.data(), size, kSize + 1);
+                return size == kSize && value.find_first_not_of(value[0]) == kSize ? 0 : 2;
+              }),
+              0);
+  }
 }
 
 // A flush that failed half-way leaves its journal. It ends in the file that it belongs to, and leaves alone

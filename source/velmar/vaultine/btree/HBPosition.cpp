@@ -6,6 +6,7 @@
 #include "vaultine/btree/HBOpTracer.h"
 #include "vaultine/btree/HPosChange.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -339,7 +340,7 @@ void HBPosition::Put(HBAbstractKey const& key, BlobProxy& value, bool asLongValu
 
 void HBPosition::PutLongValue(HBAbstractKey const& key, BlobProxy& value, std::uint32_t length) {
   if (!IsLive()) return;
-  FileLock const lock(mSlot.file);
+  HBWholeChange const change(mSlot.file);  // a kill must not leave the first pieces alone
   HBPosition below;
   below.PutAnchor(*this, key);
   if (!below.IsLive()) return;

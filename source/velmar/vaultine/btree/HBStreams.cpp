@@ -8,7 +8,7 @@
 #include "HBFile.h"
 #include "support/ByteBuffer.h"
 #include "support/Task.h"
-#include "vaultine/btree/FileLock.h"
+#include "vaultine/storage/HBWholeChange.h"
 
 namespace Velmar {
 
@@ -40,7 +40,7 @@ public:
 
   void Close() {
     Finish();
-    mLock.reset();
+    mChange.reset();
   }
 
 protected:
@@ -75,7 +75,7 @@ private:
   }
 
   void WritePiece() {
-    if (mHoldsFile && !mLock) mLock.emplace(mPosition->GetFilePtr());
+    if (mHoldsFile && !mChange) mChange.emplace(mPosition->GetFilePtr());
     if (!std::exchange(mAnchored, true)) mPosition->PutAnchor(*mPosition, mKey);
     std::uint32_t const count = static_cast<std::uint32_t>(pptr() - pbase());
     if (count == 0) return;
@@ -94,7 +94,7 @@ private:
   bool mAnchored = false;
   bool mClosed = true;
   bool mHoldsFile = false;
-  std::optional<FileLock> mLock;
+  std::optional<HBWholeChange> mChange;  // a kill must not leave the first pieces alone
   char mBytes[kPiece];
 };
 
