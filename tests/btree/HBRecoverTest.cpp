@@ -110,6 +110,7 @@ TEST_F(HBRecoverTest, TellsWhenItCouldNotTakeAllPages) {
   HRecoverStats stats;
   ASSERT_EQ(source.ForceOpen(File::kPermissionRead), 0);
   ASSERT_EQ(target.CreateOpen(), 0);
+  EXPECT_EQ(HBFile::RecoverFile(&source, &target, &order, stats), kErrorFileNotOpen);
   ASSERT_EQ(order.CreateOpen(), 0);
   order.ForceClose(kErrorDiskFull);
   EXPECT_EQ(HBFile::RecoverFile(&source, &target, &order, stats), kErrorDiskFull);

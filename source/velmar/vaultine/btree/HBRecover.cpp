@@ -99,6 +99,12 @@ HBKey<255> MakeOrderKey(HBAbstractKey const& key) {
 
 Error Recovery::Run() {
   mStats = {};
+  // Nothing could be taken, and the new file would look as if there had been nothing.
+  for (HBFile* const file : {&mDestination, &mTemporary}) {
+    if (file->IsOpen()) continue;
+    Error const reason = file->Flush();
+    return reason != 0 ? reason : Error(kErrorFileNotOpen);
+  }
   mPage.SetNodeAreaSize(static_cast<std::uint16_t>(mSource.GetPageDataSize()));
   RecoverMark const mark(mSource);
   // What was changed and is in memory alone belongs to the file, too.
