@@ -25,6 +25,7 @@ bool HBOpTracer::ParseConfigFile() {
   while (file.IsGood() && file.GetLine(line)) {
     line.resize(std::min(line.find_first_of(u"\r#"), line.size()));
     line.erase(0, std::min(line.find_first_not_of(u" \t"), line.size()));
+    line.resize(line.find_last_not_of(u" \t") + 1);  // what stands before a comment
     line.Lowercase();
     if (line.empty()) continue;
     if (line == u"[copy]") {
