@@ -15,6 +15,7 @@
 #include "DBCalcFormula.h"
 #include "DBFilterCalc.h"
 #include "DBFunction.h"
+#include "DBIndexSet.h"
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBQuery.h"
@@ -2278,6 +2279,29 @@ TEST_F(DBRelatedRecordsTest, RecordsThatOthersReplaceMeanwhileAreNotMissed) {
   replaceMeanwhile();
   EXPECT_EQ(DBRelatedSet::Create(customer, sales.alias, nullptr, &filter)->GetRowCount(), 3);
   EXPECT_FALSE(witness.replace);
+}
+
+// The field's index has gone, and nobody builds it anew while somebody edits the field.
+TEST_F(DBRelatedRecordsTest, RecordsAreFoundWhileTheirFieldIsEdited) {
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  std::uint64_t const bob = Add(customers, {{u"Name", u"Bob"}});
+  Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"5"}});
+  Add(sales, {{u"Who", u"Bob"}, {u"Sum", u"7"}});
+  HBSerialKey<5> const who(FieldOf(DBRecordCursor(*file, sales.base), u"Who").GetKey());
+  DBSession others;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(others);
+  EXPECT_EQ(Read(customers, ann, u"All"), "5");  // by the index
+  ASSERT_EQ(DBIndexSet::Create(*file, sales.base, who)->DeleteIndex(), 0);
+  {
+    DBSchema schema(*second);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(sales.base);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, who);
+    ASSERT_EQ(field.Open(), 0);
+    EXPECT_EQ(Read(customers, bob, u"All"), "7");
+  }
+  EXPECT_EQ(Read(customers, bob, u"All"), "7");
 }
 
 // With each commit a sum begins anew, and at last it keeps others from it. When the application writes down what it was asked, itself or by

@@ -57,7 +57,9 @@ bool DBIndexTree::GetIndexPosition(HBPosition& position, HBFile const* file, HBS
   counts.Append(IndexCountKey(kind));
   list.Append(HBKey<2>(static_cast<int>(kind)));
   position.SetAnchorToRoot(file);
-  return position.NodeExists(counts) && position.GetAnchor(file, list);
+  if (position.NodeExists(counts) && position.GetAnchor(file, list)) return true;
+  position = HBPosition();  // or it would pass for an index that has nothing
+  return false;
 }
 
 DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) {
@@ -69,10 +71,7 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
   std::uint64_t const drops = GetDropCount();
   if (tree.GetIndexPosition(position, kind)) return 0;
   // Others may commit faster than it comes to a guest. Then he reads the records.
-  if (file->GetSupplier() && drops != GetDropCount()) {
-    position = HBPosition();
-    return kErrorNotPossible;
-  }
+  if (file->GetSupplier() && drops != GetDropCount()) return kErrorNotPossible;
   // The field's definition has an index that the file has not: it was dropped, or its building was cancelled or killed. Others
   // may drop it again at once.
   for (int attempt = 0; attempt < 10; ++attempt) {
@@ -80,10 +79,8 @@ DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) 
     if (tree.GetIndexPosition(position, kind)) return 0;
   }
   // Without records there is none. But hosts of former releases build none for a guest after somebody has deleted it.
-  if (file->GetSupplier() && !owner.GetMainFile()->GetMasterRecList(table).IsClear()) {
-    position = HBPosition();
+  if (file->GetSupplier() && !owner.GetMainFile()->GetMasterRecList(table).IsClear())
     return kErrorNotPossible;
-  }
   return kErrorNoIndex;
 }
 
