@@ -66,10 +66,14 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeAnExitIsThere) {
   }
 }
 
-// A program that only shows the list comes first afterwards. Its user types the pass phrase once.
+// A program that only shows the list comes first afterwards. Its user types the pass phrase once. A flush that
+// was broken off may have taken room for new pages, and no more.
 TEST_F(EndingProcessesTest, WhoOnlyReadsFindsWhatAKilledProcessHasCommitted) {
-  for (bool const isEncrypted : {false, true}) {
+  for (int kind = 0; kind < 4; ++kind) {
+    bool const isEncrypted = (kind & 1) != 0;
+    bool const hasGrown = (kind & 2) != 0;
     SCOPED_TRACE(isEncrypted);
+    SCOPED_TRACE(hasGrown);
     TestFolder const own;
     EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
                                          [&](Worker& worker) {
@@ -82,9 +86,14 @@ TEST_F(EndingProcessesTest, WhoOnlyReadsFindsWhatAKilledProcessHasCommitted) {
                                                            "can't encrypt");
                                              worker.Open(worker.PathOf("List.jkd12"));
                                            }
-                                           if (worker.Add(1) == 0 && worker.Add(2) == 0) ::raise(SIGKILL);
+                                           if (worker.Add(1) == 0 && worker.Add(2) == 0 &&
+                                               (!hasGrown || worker.file->GetMainFile()->Flush() == 0))
+                                             ::raise(SIGKILL);
                                          })),
               -1);
+    std::string const path = own.GetPath() + "/List.jkd12";
+    if (hasGrown)
+      std::filesystem::resize_file(path, std::filesystem::file_size(path) + 3 * HPage::kBlockSize);
     EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
                                          [&](Worker& worker) {
                                            PassPhraseAnswer const answer;

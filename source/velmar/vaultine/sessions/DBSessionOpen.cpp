@@ -394,9 +394,11 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
   file.SetOpeningFlags(flags);
   if (error != kErrorRetry || file.HasOpeningFlag(HBFile::kOpenRetryOnVerify)) return error;
   UnsettledFile const verified(file.GetFileIdentifier());
+  file.SetOpeningFlags(flags | HBFile::kOpenKeepKeyIfRetry);
   list.Release();
   error = OpenFile(file, permission);
   list.Grab();
+  file.SetOpeningFlags(flags);
   return error;
 }
 
@@ -418,13 +420,15 @@ Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritt
 // What a killed process has left beside a file has to come into it before anybody reads it. Nobody has the file then, and it is opened
 // first as by somebody who changes it. Its reader keeps the pass phrase meanwhile, and nobody types it again.
 Error OpenToRead(DBFile& file, DBSession& session, MutexHolder<ReentrantMutex>& list) {
-  Error error = OpenFile(file, File::kPermissionRead, list);
-  if (error != kErrorPermission) return error;
+  Error const refused = OpenFile(file, File::kPermissionRead, list);
+  // To who may not cut off what a broken flush has left at its end, it looks damaged.
+  if (refused != kErrorPermission && refused != kErrorNeedsRecovery) return refused;
   DBFile writer(file.GetPath(), &session);
   writer.SetOpeningFlags(file.GetOpeningFlag());
-  error = OpenFile(writer, File::kPermissionReadWrite, list);
+  Error error = OpenFile(writer, File::kPermissionReadWrite, list);
   if (error == 0) error = writer.Close();
-  return error == 0 ? OpenFile(file, File::kPermissionRead, list) : error;
+  if (error != 0) return refused == kErrorNeedsRecovery ? refused : error;
+  return OpenFile(file, File::kPermissionRead, list);
 }
 
 }  // namespace

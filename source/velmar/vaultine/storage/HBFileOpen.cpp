@@ -161,7 +161,8 @@ Error HBFile::Open(Permission permission) {
     static_cast<void>(File::Close());  // the first error is the one to report
     DetachLog(*this);
     // Who opens it again, to verify it or to change it first, need not ask again.
-    bool const isTriedAgain = error == kErrorRetry || error == kErrorPermission;
+    bool const isTriedAgain =
+        error == kErrorRetry || error == kErrorPermission || error == kErrorNeedsRecovery;
     if (!isTriedAgain || !HasOpeningFlag(kOpenKeepKeyIfRetry)) ForgetPassPhrase();
   }
   return error;
