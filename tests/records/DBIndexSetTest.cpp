@@ -112,6 +112,27 @@ TEST_F(DBIndexSetTest, WalksRecordsInTheOrderOfTheIndex) {
   EXPECT_EQ(total, -1);
 }
 
+// An index also names those whose keys it had to cut, for who asks for them.
+TEST_F(DBIndexSetTest, WalksOnceToALongValue) {
+  for (unistring const& name : {unistring(u"b"), unistring(400, u'a'), unistring(400, u'z'), unistring(u"c")})
+    AddOrder(name, u"1", u"1");
+  std::shared_ptr<DBIndexSet> const set = SetOf(u"Customer");
+  ASSERT_EQ(set->AddFlavor(kByValue), 0);
+  DBIndexCursor cursor(set);
+  EXPECT_EQ(Walk(cursor, true), "2 1 4 3");
+  EXPECT_EQ(Walk(cursor, false), "3 4 1 2");
+  EXPECT_EQ(cursor.GetByEntryKey(HBKey<3>(3, 2, 0xFF, 0xFF), false), 101);
+  HBKey<255> last;
+  ASSERT_EQ(cursor.GetEntryAsKey(last), 0);
+  EXPECT_EQ(cursor.GetRowKey(), HBSerialKey<9>(3));
+  long long place = 0;
+  EXPECT_EQ(set->GetEntryKeyOffset(DBIndexTree::kByValue, last, place), 0);
+  EXPECT_EQ(place, 4);
+  EXPECT_EQ(cursor.GetByEntryKey(DBMetaTree::KTooLongEntry, true), 0);
+  EXPECT_EQ(cursor.GetEntryRidList().GetCount(), 2);
+  cursor.ReleaseEntryRidList();
+}
+
 // They would be missing in finds from then on.
 TEST_F(DBIndexSetTest, WhoChangesTheRowsOfAnEntryTakesNoneFromTheIndex) {
   for (int i = 0; i < 3; ++i) AddOrder(u"Ann", u"1", u"1");

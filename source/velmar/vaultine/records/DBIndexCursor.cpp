@@ -66,6 +66,7 @@ DBError DBIndexCursor::GetByEntryKey(HBAbstractKey const& entry, bool forward) {
   HBKey<255> key(entry);
   bool isThere = entries.Get(entry) != HBPosition::kNoNode;
   while (isThere || (forward ? entries.GetNext(key) : entries.GetPrev(key)) != HBPosition::kNoNode) {
+    if (!isThere && key == DBMetaTree::KTooLongEntry) continue;  // walks don't come there, either
     std::unique_ptr<DBAbstractRidList> const rows = GetIndexSet()->GetEntryRows(list, key);
     if (DBRow row; rows->GetRidAbsolute(forward ? 1 : rows->GetCount(), row)) {
       DBMetaTree::Path path;

@@ -295,6 +295,8 @@ HBKey<255> DBIndexSet::GetEntryKey(DBRow const& row) const {
   return key;
 }
 
+// Behind all values stands an entry of those whose keys were cut. They have their own ones, too, and nobody meets them twice. It is
+// there for who asks for it.
 bool DBIndexSet::MoveRow(DBRow& row, std::int64_t count) {
   bool const forward = count > 0;
   char const kind = row.GetFlavor();
@@ -322,7 +324,7 @@ bool DBIndexSet::MoveRow(DBRow& row, std::int64_t count) {
     entries.GetEnd();
   }
   while ((forward ? entries.GetNext(key) : entries.GetPrev(key)) != HBPosition::kNoNode) {
-    if (Open(entries, key, kind).Enter(row, rest)) return arrive();
+    if (!(key == DBMetaTree::KTooLongEntry) && Open(entries, key, kind).Enter(row, rest)) return arrive();
   }
   return SetBeyond(row, forward);
 }
