@@ -657,6 +657,39 @@ TEST_F(DBRelatedRecordsTest, PortalsSortByFieldsOfAnotherTable) {
   EXPECT_EQ(read(), "231");
 }
 
+// Items sorted by the name of their customer follow when their sale becomes another one, and when that gets another customer.
+TEST_F(DBRelatedRecordsTest, SortedSetsFollowTheMatchFieldsOnTheWay) {
+  for (char16_t const* const name : {u"Ann", u"Bob", u"Cid"}) {
+    Add(customers, {{u"Name", name}});
+    std::uint64_t const sale = Add(sales, {{u"Who", name}});
+    Add(items, {{u"Sale", unistring::FromASCII(std::to_string(sale))}});
+  }
+  auto const keyOf = [&](Table const& table, char16_t const* name) {
+    return FieldKey(file->GetTableProxy(table.base).GetFieldCatalog(), name);
+  };
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(customers.alias, keyOf(customers, u"Name"))});
+  std::shared_ptr<DBResultSet> const set = DBResultSet::Create(*file, items.alias);
+  ASSERT_EQ(set->Sort(order), 0);
+  auto const change = [&](Table const& table, char16_t const* name, char16_t const* value) {
+    Change(*file, table, 1, {{name, value}});
+    HBSerialKey<9> const row(1);
+    DBFieldSpec const field(table.base, keyOf(table, name));
+    bool const isMoved = set->AdjustOrder(0x201, table.base, &row, nullptr, &field);
+    set->UpdateOrder();
+    std::string rows = isMoved ? "" : "-";
+    for (DBRecordCursor item(set); item.GetNext();) rows += std::to_string(item.GetRowKey().GetValue());
+    return rows;
+  };
+  EXPECT_EQ(change(items, u"Price", u"7"), "-123");
+  EXPECT_EQ(change(items, u"Sale", u"3"), "213");
+  EXPECT_EQ(change(items, u"Sale", u"1"), "123");
+  EXPECT_EQ(change(sales, u"Who", u"Cid"), "213");
+  HBSerialKey<9> const row(1);  // in which others have changed something
+  EXPECT_FALSE(set->AdjustOrder(0x200, sales.base, &row, nullptr, nullptr));
+  EXPECT_TRUE(set->AdjustOrder(0x200, customers.base, &row, nullptr, nullptr));
+}
+
 // Of one table, as employees and their managers are. A copy for another occurrence has the same order.
 TEST_F(DBRelatedRecordsTest, SetsAreSortedByRecordsOfTheSameTable) {
   DBSchema schema(*file);

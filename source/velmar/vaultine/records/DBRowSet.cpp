@@ -380,9 +380,19 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
     DBTableProxy const& proxy = mFileUser.GetTableProxy(by.GetTableKey());
     return (isOwn && &proxy == &mProxy) || &proxy == &mFileUser.GetTableProxy(table);
   };
+  // With another match value a record leads to other values of a related field. What others change comes without its fields: mostly it is
+  // something else, and to sort all anew with each of their commits would take long.
+  auto const isOnWay = [&](DBFieldSpec const& by) {
+    if (!field || DBSortKeys::AreOwn(mFileUser, by.GetTableKey(), mTable)) return false;
+    auto const way = DBRelationWay::Find(mFileUser, mTable, by.GetTableKey());
+    return way && std::any_of(way->GetSteps().begin(), way->GetSteps().end(), [&](auto const& step) {
+             return std::any_of(step.fields.begin(), step.fields.end(), isChanged);
+           });
+  };
   auto const& entries = mSortSpec.GetEntries();
   bool const isSortedBy = std::any_of(entries.begin(), entries.end(), [&](DBSortSpec::Entry const& entry) {
-    return isChanged(entry.GetFieldSpec()) || isChanged(entry.GetSummarySpec());
+    return isChanged(entry.GetFieldSpec()) || isChanged(entry.GetSummarySpec()) ||
+           isOnWay(entry.GetFieldSpec());
   });
   bool const bySummaries = isOwn && HasSummaries(mSortSpec);
   if (!isSortedBy && (field ? !bySummaries : !isOwn)) return false;
