@@ -1957,6 +1957,21 @@ TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNoMatchValueBehind) {
   }
 }
 
+// Her first sale and its item are made on the way to a price. But the item has no name by which that could be found.
+TEST_F(DBRelatedRecordsTest, RefusedRecordsLeaveNoneOnTheWayToThem) {
+  SetOption(customers, sales, DBRelation::kCreateRelated);
+  SetOption(sales, items, DBRelation::kCreateRelated);
+  SetOption(items, prices, DBRelation::kCreateRelated);
+  DBRecordCursor customer(*file, customers.alias, HBSerialKey<9>(Add(customers, {{u"Name", u"Ann"}})));
+  DBRecordCursor price(DBRelatedSet::Create(customer, prices.alias));
+  price.GetEnd();
+  DBTransaction transaction;
+  EXPECT_EQ(PutIn(prices, price, transaction, {{u"Price", u"9"}}), 510);
+  EXPECT_TRUE(transaction.IsEmpty());
+  EXPECT_EQ(PutIn(prices, price, transaction, {{u"What", u"Pen"}}), 0);
+  EXPECT_EQ(transaction.GetRowCount(), 3);
+}
+
 // In an order of its own, with those that a formula lets through, and one more when somebody types behind the last.
 TEST_F(DBRelatedRecordsTest, PortalsFilterSortAndMakeRecords) {
   SetOption(customers, sales, DBRelation::kCreateRelated);

@@ -363,13 +363,13 @@ public:
     bool created = false;
     error = EnsurePartner(partner, made, relation, fromLeft, set->CanCreateRelated(), hasNone, created);
     if (error == 0 && created) error = Link(partner);
-    if (error == 0) error = CopyMatchFields(partner, made, relation, fromLeft);
-    if (error != 0 && created) static_cast<void>(mTransaction.RemoveRow(partner));
-    return error;
+    return error != 0 ? error : CopyMatchFields(partner, made, relation, fromLeft);
   }
 
-  // What was empty before is so again when the new record is refused.
+  // When the new record is refused, those on the way to it go, too, and what was empty before is so again.
   void TakeBack() {
+    for (auto made = mMade.rbegin(); made != mMade.rend(); ++made)
+      static_cast<void>(mTransaction.RemoveRow(*made));
     for (auto written = mWritten.rbegin(); written != mWritten.rend(); ++written) {
       auto& [record, field, isOfRecord, isHeldForIt] = *written;
       if (isHeldForIt) {
@@ -436,6 +436,7 @@ private:
       if (hasNone && !created) {
         if (!mayCreate) return kErrorCannotCreateRelated;
         if (DBError const error = partner.Create(mTransaction); error != 0) return error;
+        mMade.push_back(partner);
         created = true;
       }
       if (created) hasOther = other.Read(partner) == 0 && !other.IsEmpty();
@@ -502,6 +503,7 @@ private:
   DBFieldSpec const mTyped;
   Locale const mLocale;
   bool mIsMatched = false;
+  std::vector<DBRecordCursor> mMade;
   std::vector<Written> mWritten;
 };
 
