@@ -1394,6 +1394,25 @@ TEST_F(DBTransactionTest, RecordsOfTemporaryTablesStayWhenOthersTakeTheirIds) {
   EXPECT_EQ(file->GetTableProxy(table).GetRowCount(), rows.size() - 1);
 }
 
+TEST_F(DBTransactionTest, RecordsOfTemporaryTablesBelongToOneTransaction) {
+  DBRecordCursor cursor(*file, MakeTempTable(*file).GetTableKey());
+  DBTransaction mine, other;
+  for (bool const isStored : {false, true}) {
+    if (isStored) {
+      ASSERT_EQ(mine.Commit(), 0);
+      ASSERT_EQ(cursor.OpenRow(mine), 0);
+    } else {
+      ASSERT_EQ(cursor.Create(mine), 0);
+    }
+    EXPECT_EQ(cursor.OpenRow(other), 301);
+    EXPECT_EQ(cursor.Delete(other), 301);
+  }
+  ASSERT_EQ(cursor.Delete(mine), 0);
+  ASSERT_EQ(mine.Commit(), 0);
+  EXPECT_EQ(cursor.Delete(other), 101);
+  EXPECT_TRUE(other.IsEmpty());
+}
+
 TEST_F(DBTransactionTest, TemporaryTablesMayGoBeforeIt) {
   DBTransaction transaction;
   enum { kCommitted, kHeld, kDeleted };

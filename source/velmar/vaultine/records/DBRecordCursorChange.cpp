@@ -70,6 +70,12 @@ bool IsTaken(DBTableProxy& table, HBSerialKey<9> const& row) {
   return table.GetMasterRecList().IsSet(row) || table.IsHeld(row.GetValue());
 }
 
+// Nobody else knows such a record, and so it has no lock. But another transaction of its user may hold it.
+DBError CheckTemporaryRow(DBTableProxy& table, HBSerialKey<9> const& row) {
+  if (table.IsHeld(row.GetValue())) return kErrorRecordInUse;
+  return table.GetMasterRecList().IsSet(row) ? DBError() : DBError(kErrorNoRecord);
+}
+
 // Where a cursor changes a record. Whoever hears of that, or is asked about it, may take the cursor elsewhere.
 class Place {
 public:
@@ -193,6 +199,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   MemoryReserve const reserve;  // until the transaction knows of the lock, which would stay
   DBError error = mProxy->HasOwnRecords() ? transaction.LockTable(*mProxy) : LockRow(transaction, purpose);
   if (error == 0 && mProxy->IsForeignTable()) error = CheckExternalRow(purpose);
+  if (error == 0 && IsTempTableKey(mProxy->GetTableKey())) error = CheckTemporaryRow(*mProxy, mRow.GetKey());
   if (error != 0) {
     transaction.ReleaseIfIdle();
     return mFileUser->IsOpen() ? error
