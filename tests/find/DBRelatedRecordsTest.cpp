@@ -1236,6 +1236,32 @@ TEST_F(DBRelatedRecordsTest, DeletionsEndForWhoLetsEverythingPass) {
   EXPECT_LT(handler.asked, 5);
 }
 
+// Asked about the sale, he gives up all that he has, and lets the error pass.
+TEST_F(DBRelatedRecordsTest, DeletionsEndForWhoGivesThemUpWhenHeIsAsked) {
+  SetOption(customers, sales, DBRelation::kCascadeDeletes);
+  DBRecordCursor customer(*file, customers.base, HBSerialKey<9>(Add(customers, {{u"Name", u"Ann"}})));
+  HBSerialKey<9> const sold(Add(sales, {{u"Who", u"Ann"}}));
+  DBTransaction window;
+  ASSERT_EQ(DBRecordCursor(*file, sales.base, sold).OpenRow(window), 0);
+  struct GivesUp : InteractiveErrorHandler {
+    explicit GivesUp(DBTransaction& mine, DBTransaction& other) : transaction(mine), window(other) {}
+    void Process(Error& error) override {
+      transaction.Abort();
+      window.Abort();
+      error = 0;
+      ASSERT_LT(++asked, 5);
+    }
+    DBTransaction& transaction;
+    DBTransaction& window;
+    int asked = 0;
+  };
+  DBTransaction transaction;
+  GivesUp handler(transaction, window);
+  EXPECT_EQ(customer.Delete(transaction, 1, &handler), 1);
+  EXPECT_EQ(handler.asked, 1);
+  EXPECT_TRUE(transaction.IsEmpty());
+}
+
 struct Curious : DBFileUser {
   using DBFileUser::DBFileUser;
   using DBFileUser::OnDataChange;

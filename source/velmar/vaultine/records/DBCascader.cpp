@@ -70,6 +70,7 @@ DBError DBCascader::Delete(DBRecordCursor const& cursor, std::vector<std::uint64
   }
   if (!HoldsAll()) {
     GiveBack();
+    if (mHasAsked) return kErrorCancelled;  // who has ended it then would be asked again, for ever
     return DBCascader(mTransaction, mHandler).Delete(first.cursor, rows, cascades);
   }
   // Whoever hears of one may commit: by then all of them are to go.
@@ -189,6 +190,7 @@ DBError DBCascader::HoldRow(Table& table, HBSerialKey<9> const& row, bool& isLef
     if (isLeftOut) return 0;
     if (!mHandler) return error;
     DBError const refusal = error;
+    mHasAsked = true;
     mHandler->Process(error);
     if (error != 0) return error;
     isLeftOut = refusal == kErrorNoRecordAccess || refusal == kErrorNoRecord;

@@ -61,7 +61,8 @@ private:
   DBTransaction& mTransaction;
   InteractiveErrorHandler* const mHandler;
   std::map<DBTableProxy*, std::unique_ptr<Table>> mTables;
-  int mWaits = 0;             // for records that somebody else had
+  int mWaits = 0;  // for records that somebody else had
+  bool mHasAsked = false;
   bool mIsFollowing = false;  // beyond the records that were asked for
   bool mIsDone = false;
 };
