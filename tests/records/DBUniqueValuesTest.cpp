@@ -50,6 +50,24 @@ TEST_F(DBUniqueValuesTest, RefusesWhatAnotherRecordHas) {
   EXPECT_EQ(transaction.Commit(), 504);
 }
 
+// A window with several new records has each of them checked when its user leaves it.
+TEST_F(DBUniqueValuesTest, RecordsThatAreCheckedAloneSeeThoseBefore) {
+  DBTransaction transaction;
+  DBRecordCursor first(*file, orders);
+  DBRecordCursor second(first);
+  for (DBRecordCursor* const record : {&first, &second}) {
+    ASSERT_EQ(record->Create(transaction), 0);
+    ASSERT_EQ(Put(*record, transaction, u"Code", u"Bern"), 0);
+  }
+  EXPECT_EQ(transaction.Validate(first), 0);
+  EXPECT_EQ(transaction.Validate(second), 504);
+  ASSERT_EQ(Put(first, transaction, u"Code", u"Rome"), 0);
+  EXPECT_EQ(transaction.Validate(second), 0);
+  ASSERT_EQ(Put(first, transaction, u"Code", u"Bern"), 0);
+  ASSERT_EQ(first.Delete(transaction), 0);
+  EXPECT_EQ(transaction.Validate(second), 0);
+}
+
 // What the index still has of a record does not count once its transaction has changed or deleted it.
 TEST_F(DBUniqueValuesTest, SeesTheRecordsOfItsTransaction) {
   for (char16_t const* code : {u"A", u"B", u"C"}) ASSERT_EQ(Add(code), 0);

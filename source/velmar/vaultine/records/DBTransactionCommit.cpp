@@ -741,6 +741,8 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
   DBTableProxy& proxy = cursor.GetTableProxy();
   std::vector<HBSerialKey<5>> fields = GetRequiredFields(proxy, true);
   if (fields.empty()) return 0;
+  DBUniqueValues uniqueValues(*this, false);
+  uniqueValues.AddThoseBefore(*held);
   DBRecordCursor own(cursor);
   own.SetAccessFlags(kAsEngine);
   if (held->state == kNew && !held->isEntered) {
@@ -756,7 +758,6 @@ DBError DBTransaction::Validate(DBRecordCursor const& cursor, InteractiveErrorHa
     std::vector<HBSerialKey<5>> const entered = TakeEnteredFields(proxy, fields);
     std::copy_if(entered.begin(), entered.end(), std::back_inserter(fields), stays);
   }
-  DBUniqueValues uniqueValues(*this, false);
   Terms terms{handler};
   return ValidateRow(own, fields, uniqueValues, terms);
 }

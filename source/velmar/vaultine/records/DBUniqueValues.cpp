@@ -297,6 +297,14 @@ void DBUniqueValues::BeginAgain() {
   for (auto& [key, index] : mIndexes) index.checked.clear();
 }
 
+void DBUniqueValues::AddThoseBefore(DBHeldRow const& held) {
+  constexpr std::size_t kMost = 200;
+  if (held.rows.GetCount() > kMost) return;
+  for (DBHeldRow const& other : held.rows) {
+    if (other.row < held.row) mBefore.push_back(other.row);
+  }
+}
+
 bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
                                 DBData const& value, Index& index) const {
   std::uint64_t const own = cursor.GetRowKey().GetValue();
@@ -318,6 +326,11 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
     return std::any_of(first, end, [&](auto const& each) { return isAnother(each.second); });
   };
   if (hasAnother(index.checked) || (index.held && hasAnother(*index.held))) return true;
+  auto const isHeldBefore = [&](std::uint64_t row) {
+    other.Set(HBSerialKey<9>(row));
+    return mTransaction.IsHeld(other) && isAnother(row);
+  };
+  if (std::any_of(mBefore.begin(), mBefore.end(), isHeldBefore)) return true;
   DBTableProxy& table = cursor.GetTableProxy();
   return index.held && TempTableValues::Of(table).Has(table, field, GetBytes(key), isAnother);
 }

@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "DBField.h"
 #include "DBIndexTree.h"
@@ -16,6 +17,7 @@
 namespace Velmar {
 
 class DBHeldRows;
+struct DBHeldRow;
 
 // Checks of one commit, or of a value that is just entered, that an index decides: whether another record has
 // a value already. A commit keeps others from the index of a field whose values must be unique, until it has
@@ -37,6 +39,9 @@ public:
   DBError Check(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
   // The same for one that was just entered. A guest asks his host, since the whole index comes to his copy again after each commit.
   DBError CheckEntered(DBRecordCursor const& cursor, DBField const& field, DBData const& value);
+  // For a record that is checked by itself: those that the commit checks before it have their values, too. An import has too many of
+  // them to read all with each record.
+  void AddThoseBefore(DBHeldRow const& held);
   // A record that failed brings no values.
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
   // Before somebody is asked, who may take long. Nobody is kept from an index any more until all is checked again. False: nobody was.
@@ -86,6 +91,7 @@ private:
   bool mIsReleased = false;
   std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;
   std::set<std::pair<DBTableProxy const*, std::uint64_t>> mDropped;
+  std::vector<std::uint64_t> mBefore;  // in the table of the one record
 };
 
 }  // namespace Velmar
