@@ -190,28 +190,36 @@ TEST_F(DBRelatedRecordsTest, ValuesFromTooFarAwayAreAnError) {
 TEST_F(DBRelatedRecordsTest, MatchFieldsThatRelyOnTheirRelationshipAreAnError) {
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  AddTo(schema, customers, {{u"Friend", kDataText}});
+  AddTo(schema, customers, {{u"Friend", kDataText}, {u"Fellow", kDataText}});
   Table const others = AddOccurrence(schema, customers, u"Others");
+  Table const fellows = AddOccurrence(schema, customers, u"Fellows");
   Relate(schema, customers, others, {{u"Name", u"Friend"}});
+  Relate(schema, customers, fellows, {{u"Fellow", u"Fellow"}});
   DBFieldCatalog& fields = schema.GetFieldCatalog(customers.base);
-  DBField field(fields, FieldKey(fields, u"Friend"));
-  ASSERT_EQ(field.Open(), 0);
-  field.SetFieldType(DBField::kCalculation);
-  field.SetOptions(DBField::kUnstored);
-  ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, customers.alias, Text(u"List ( Others::City )")), 0);
-  ASSERT_EQ(field.Commit(), 0);
+  std::pair<char16_t const*, char16_t const*> const formulas[] = {{u"Friend", u"List ( Others::City )"},
+                                                                  {u"Fellow", u"Fellows::City & City"}};
+  for (auto const& [name, formula] : formulas) {
+    DBField field(fields, FieldKey(fields, name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetFieldType(DBField::kCalculation);
+    field.SetOptions(DBField::kUnstored);
+    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, customers.alias, Text(unistring(formula))), 0);
+    ASSERT_EQ(field.Commit(), 0);
+  }
   ASSERT_EQ(schema.Commit(), 0);
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   for (char16_t const* const name : {u"Bob", u"Eve"}) Add(customers, {{u"Name", name}});
-  struct : TaskHandler {  // who would wait for ever otherwise
-    bool Continue(Task&) override { return ++count < 100'000; }
-    int count = 0;
-  } patience;
-  Thread::CurrentThread()->SetTaskHandler(&patience);
-  std::string const read = Read(customers, ann, u"Friend");
-  Thread::CurrentThread()->SetTaskHandler(nullptr);
-  EXPECT_TRUE(read == "#" + std::to_string(kErrorTooDeep) || read == "?") << read;
-  EXPECT_LT(patience.count, 100'000);
+  for (auto const& [name, formula] : formulas) {
+    struct : TaskHandler {  // who would wait for ever otherwise
+      bool Continue(Task&) override { return ++count < 100'000; }
+      int count = 0;
+    } patience;
+    Thread::CurrentThread()->SetTaskHandler(&patience);
+    std::string const read = Read(customers, ann, name);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    EXPECT_TRUE(read == "#" + std::to_string(kErrorTooDeep) || read == "?") << read;
+    EXPECT_LT(patience.count, 100'000);
+  }
 }
 
 TEST_F(DBRelatedRecordsTest, CursorsGoFromTableToTable) {

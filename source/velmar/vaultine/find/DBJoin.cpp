@@ -334,7 +334,9 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     DBJoin join(fileUser, steps[0]);
     join.mIsUnrestricted = set.IsUnrestricted();
     join.mRepetition = set.GetParentRepetition();
-    if (!join.ShouldAskHost() && join.FindFew(result, static_cast<DBRecordCursor const&>(parent))) return 0;
+    DBError error;
+    if (!join.ShouldAskHost() && join.FindFew(result, static_cast<DBRecordCursor const&>(parent), error))
+      return error;
   }
   Task task(kFollowingRelations, Task::kCancellable, 0, 0);
   task.Begin();
@@ -726,7 +728,10 @@ struct DBJoin::FewMatch {
   }
   bool Read(DBRecordCursor const& record, DBFieldSpec const& spec, DBField const& field, Given& read) {
     DBTempDataPtr value;
-    if (field.GetMaxRepetitions() != 1 || record.GetData(*value, spec, field) != 0) return false;
+    error = 0;
+    if (field.GetMaxRepetitions() != 1) return false;
+    error = record.GetData(*value, spec, field);
+    if (error != 0) return false;
     read.Clear();
     matchKeys.Clear();
     matchKeys.Add(*value, read);
@@ -740,6 +745,7 @@ struct DBJoin::FewMatch {
   MatchKeys matchKeys;
   DBIndexEntries entries;
   Given values;
+  DBError error;  // of the last record that was read
 };
 
 struct DBJoin::Few : DBRelationWay::Prepared {
@@ -754,7 +760,7 @@ struct DBJoin::Few : DBRelationWay::Prepared {
 
 // Nearly always one record leads to a few, and an index names them: then no other lists are needed. False when
 // it takes more than that; nothing is said about the result then.
-bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
+bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record, DBError& error) {
   DBTableProxy& table = mFileUser.GetTableProxy(mStep.to);
   // In another file its user may have other rights.
   if (&table.GetFileUser() != &mFileUser || &record.GetRecordFileUser() != &mFileUser) return false;
@@ -770,9 +776,11 @@ bool DBJoin::FindFew(DBAbstractRidList& result, DBRecordCursor const& record) {
   if (!prepared) prepared = std::make_unique<Few>(*this);
   Few& few = static_cast<Few&>(*prepared);
   for (auto const& match : few.matches) {
-    if (!match->Read(record, match->givenSpec, match->given, match->values) ||
-        !match->values.longTexts.empty())
-      return false;
+    if (match->Read(record, match->givenSpec, match->given, match->values) && match->values.longTexts.empty())
+      continue;
+    // Its formula may lead back to here. To read it once more would take twice as long on each level, and so for ever.
+    if (match->error == kErrorTooDeep) error = match->error;
+    return error != 0;
   }
   bool const isFound = std::any_of(few.matches.begin(), few.matches.end(), [&](auto const& match) {
     return FindByIndex(result, *match) && (few.matches.size() == 1 || KeepMatching(result, few, *match));

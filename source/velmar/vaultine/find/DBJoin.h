@@ -131,7 +131,7 @@ private:
   DBError AddFilter(HBPosition& instruction, DBAbstractRidList& wanted) const;
   DBError ReadEachOfHost(DBAbstractRidList& rows, DBAbstractRidList* wanted, RowReader const& read) const;
   DBError FindByValuesOfHost(DBAbstractRidList& result, DBAbstractRidList& rows) const;
-  bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record);
+  bool FindFew(DBAbstractRidList& result, DBRecordCursor const& record, DBError& error);
   bool FindByIndex(DBAbstractRidList& result, FewMatch& match);
   bool KeepMatching(DBAbstractRidList& result, Few& few, FewMatch const& known);
   DBError FindOfRequest(DBAbstractRidList& result, DBCursor const& request, Task& task);
