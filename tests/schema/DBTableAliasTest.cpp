@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
 #include "DBFileReference.h"
@@ -127,6 +128,30 @@ TEST_F(DBTableAliasTest, HasOnlyTheWaysThatRelationshipsHaveCommitted) {
   EXPECT_EQ(relation.SetTables(a, c), kErrorNotOpenForChange);
   EXPECT_TRUE(hasWays(true, false));
   EXPECT_EQ(schema.Commit(), 0);
+}
+
+// Also without an edit, but not by somebody who could not begin one.
+TEST_F(DBTableAliasTest, WhoMayOnlyReadChangesNoLinks) {
+  DBSchema schema(*user);
+  HBSerialKey<5> const table = AddTable(schema, u"T");
+  HBSerialKey<5> const a = AddAlias(schema, table, u"A"), b = AddAlias(schema, table, u"B"),
+                       c = AddAlias(schema, table, u"C");
+  HBSerialKey<7> key;
+  ASSERT_EQ(Relate(schema, a, b, DBJoinPred(), key), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  AddAccount(*user, u"Bob", u"x", DBPrivileges::KReadOnly());
+  ASSERT_EQ(user->SetShareable(true), 0);
+  DBSession others{DBAuthenticationInfo(u"Bob", u"x")};
+  std::shared_ptr<DBFileUser> bob;
+  ASSERT_EQ(others.OpenFileUser(bob, engine.GetPath()), 0);
+  for (auto const& [who, mayChange] : {std::pair(bob, false), {user, true}}) {
+    SCOPED_TRACE(mayChange);
+    DBTableAlias alias(who->GetTableAliasCatalog(), a);
+    alias.AddLink(c, key);
+    EXPECT_EQ(alias.GetLinks().size(), mayChange ? 2 : 1);
+    EXPECT_EQ(alias.DeleteLink(mayChange ? c : b), mayChange);
+    EXPECT_EQ(alias.GetLinks(), (std::vector{std::pair(b, key)}));
+  }
 }
 
 // Relationships and tables change occurrences by themselves.

@@ -186,14 +186,20 @@ bool DBTableAlias::GetLink(HBAbstractKey const& neighbour, HBAbstractKey& relati
   return GetDataPos(list, KRelations, false) && list.Get(neighbour, relation) != HBPosition::kNoNode;
 }
 
+// Of an occurrence that isn't open they go into the file at once, and no commit asks whether its user may do that.
+static bool MayChangeLinks(DBTableAlias const& alias) {
+  DBFileUser const& fileUser = alias.GetFileUser();
+  return alias.IsOpen() || (fileUser.HasGlobalAccess() && !fileUser.IsReadOnly());
+}
+
 void DBTableAlias::AddLink(HBAbstractKey const& neighbour, HBAbstractKey const& relation) {
   HBPosition list;
-  if (GetDataPos(list, KRelations, true)) list.Put(neighbour, relation);
+  if (MayChangeLinks(*this) && GetDataPos(list, KRelations, true)) list.Put(neighbour, relation);
 }
 
 bool DBTableAlias::DeleteLink(HBAbstractKey const& neighbour) {
   HBPosition list;
-  return GetDataPos(list, KRelations, false) && list.Delete(neighbour);
+  return MayChangeLinks(*this) && GetDataPos(list, KRelations, false) && list.Delete(neighbour);
 }
 
 bool DBTableAlias::HasCascade() const {
