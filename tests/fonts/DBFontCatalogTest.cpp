@@ -1,10 +1,16 @@
 #include "DBFontCatalog.h"
 
+#include <algorithm>
+#include <string>
+#include <thread>
+
 #include "../records/Shop.h"
 #include "DBExpressionEnv.h"
 #include "DBFontMapper.h"
+#include "support/Clock.h"
 #include "support/Task.h"
 #include "support/Thread.h"
+#include "vaultine/catalog/PassingEdit.h"
 #include "vaultine/locks/DBLock.h"
 
 namespace Velmar {
@@ -127,6 +133,40 @@ TEST_F(DBFontCatalogTest, NobodyWaitsForWhoeverKeepsFontsAsTheyAre) {
   EXPECT_FALSE(handler.hasWaited);
   ASSERT_EQ(keeping.Unlock(0), 0);
   EXPECT_EQ(fonts.GetFamilyName(fonts.MapFromFile(letters->GetFontMapper(), font)), u"Nowhere Serif");
+}
+
+// Many may bring new fonts at once, and each of them only for a moment. Whoever never comes between them has his font after theirs.
+TEST_F(DBFontCatalogTest, WaitsWhileOthersAddTheirFonts) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(others.OpenFileUser(theirs, engine.GetPath()), 0);
+  DBLock keeping(DBLockUser(*theirs, 0), DBLock::MakePath(*theirs, KFontList), kDBLockW);
+  ASSERT_EQ(keeping.Lock(0), 0);
+  constexpr std::uint32_t kLongest = 400;  // milliseconds; where one takes longer, nobody has to wait for it
+  std::uint32_t longest = 0;
+  std::thread adding([&] {
+    DBFontCatalog& fonts = theirs->GetFontCatalog();
+    Tick const begin = Tick::CurrentTick();
+    Tick last = begin;
+    for (int i = 0; begin.DiffCurrentmSecs() < 700; ++i) {
+      ASSERT_EQ(OpeningUnderHisLock::Open(fonts), 0);
+      DBFontEntry font(fonts, DBFontEntry::kNoFont);
+      ASSERT_EQ(
+          font.CreateNewOrvikEntry(u"Font " + unistring::FromASCII(std::to_string(i)), SystemFontID::kRoman),
+          0);
+      ASSERT_EQ(fonts.Commit(), 0);
+      longest = std::max(longest, last.DiffCurrentmSecs());
+      last = Tick::CurrentTick();
+    }
+    EXPECT_EQ(keeping.Unlock(0), 0);
+    longest = std::max(longest, last.DiffCurrentmSecs());
+  });
+  std::string const styled = Evaluate("GetAsCSS(TextFont(\"a\"; \"Nowhere Sans\"))");
+  adding.join();
+  if (longest < kLongest) {
+    EXPECT_NE(styled.find("Nowhere Sans"), std::string::npos);
+  }
 }
 
 // A name leads to its substitutes, and circles end.

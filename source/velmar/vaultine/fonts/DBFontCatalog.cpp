@@ -89,13 +89,15 @@ DBError DBFontEntry::CreateInOpenCatalog(unistring const& familyName, unistring 
 
 // Texts that are only read need fonts, too, and many may do so while somebody keeps changes off the file for minutes, such as for a
 // compressed copy. So the first one waits for a moment, also when that has begun since it opened the catalog, and the others just try.
+// But while others add their fonts, his turn comes.
 DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistring const& postScriptName,
                                             SystemFontID::CodeSet codeSet) {
   auto& catalog = static_cast<DBFontCatalog&>(GetParentCatalog());
   if (catalog.IsOpen()) return CreateInOpenCatalog(familyName, postScriptName, codeSet);
   KeepsChangesOff const impatience(GetFileUser().GetMainFile());
   bool const waits = !catalog.mRefused || catalog.mRefused->DiffCurrentSecs() >= kSecondsToNext;
-  for (Tick const begin = Tick::CurrentTick();; Thread::Sleep(kPause)) {
+  Tick begin = Tick::CurrentTick();
+  for (std::uint32_t known = 0;; Thread::Sleep(kPause)) {
     DBError error = catalog.Open();
     if (error == 0) error = CreateInOpenCatalog(familyName, postScriptName, codeSet);
     if (error == 0) error = catalog.Commit();
@@ -105,6 +107,8 @@ DBError DBFontEntry::InternalCreateNewEntry(unistring const& familyName, unistri
     }
     catalog.Abort();
     if (error != kErrorLockConflict || !waits) return error;
+    if (std::uint32_t const count = catalog.GetMemberCount(); std::exchange(known, count) != count)
+      begin = Tick::CurrentTick();
     if (begin.DiffCurrentmSecs() >= kLongest) {
       catalog.mRefused = Tick::CurrentTick();
       return error;
