@@ -186,6 +186,27 @@ TEST(RCGuestsThreadsTest, LoseItWhenNothingIsHeardOfThemForTooLong) {
   patience.guests = 65000;
 }
 
+// They can't be told of it, however long others have for their answers.
+TEST(RCGuestsThreadsTest, KeepNoHostFromItsEndWhenTheyStandStill) {
+  std::atomic<std::uint32_t>& patience = RCNetworkStack::GetPatience().answer;
+  std::uint32_t const usual = patience.exchange(600000);
+  TestGuest asleep;
+  std::atomic<bool> hasEnded = false;
+  std::thread watching;
+  {
+    TestNetwork network(false);
+    ASSERT_TRUE(asleep.Connect(RCNetworkStack::GetListeningPort()));
+    asleep.Stop();
+    watching = std::thread([&] {
+      EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }));
+      asleep.Kill();
+    });
+  }
+  hasEnded = true;
+  watching.join();
+  patience = usual;
+}
+
 TEST(RCGuestsThreadsTest, HearWhatTheirHostHasToSay) {
   static std::atomic<int> sum = 0;
   TestProcess const guest([](TestProcess::Numbers const& test) {

@@ -98,6 +98,7 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("outConScanPeriod", 80);
   config.InsertKeyValuePair("resolveNamesForTransportRules", 0);   // else "[fe80::1%eth0]" suits none of them
   config.InsertKeyValuePair("idleThreadTimeout", 1);               // see ServeConnection
+  config.InsertKeyValuePair("verifyObjectExistsAndType", 0);       // no RCTransport could end that question
   config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
 }
 
@@ -350,6 +351,7 @@ Error RCNetworkStack::Initialize(bool clientOnly) {
 }
 
 Error RCNetworkStack::Uninitialize() {
+  constexpr std::uint32_t kLongestFarewell = 3000;
   std::lock_guard const lock(mInitializing);
   if (!mHolder) {
     mConnections.RemoveAll();
@@ -368,6 +370,7 @@ Error RCNetworkStack::Uninitialize() {
   }
   RCHerald::Get().Stop();
   mConnections.RemoveAll();
+  RCTimeLimit::Hurry(kLongestFarewell);
   RCSenders::ForCalls().Stop();
   RCSenders::Get().Stop();
   RCTimeLimit::Stop();

@@ -26,16 +26,22 @@ public:
       mThread = std::make_unique<WatchThread>(*this);
       if (!mThread->Start()) mThread.reset();  // the next one tries it again
     }
-    if (limit.mEnd < mNext) mChanged.notify_all();
+    if (std::min(limit.mEnd, mLast) < mNext) mChanged.notify_all();
   }
   void Remove(RCTimeLimit& limit) {
     std::lock_guard const lock(mMutex);
     std::erase(mLimits, &limit);
   }
+  void Hurry(std::chrono::milliseconds patience) {
+    std::lock_guard const lock(mMutex);
+    mLast = Clock::now() + patience;
+    mChanged.notify_all();
+  }
   void Stop() {
     std::unique_ptr<Thread> thread;
     {
       std::lock_guard const lock(mMutex);
+      mLast = Clock::time_point::max();
       thread.swap(mThread);
     }
     mChanged.notify_all();
@@ -62,8 +68,8 @@ private:
       Clock::time_point next = now + std::chrono::hours(1);
       for (RCTimeLimit* const limit : mLimits) {
         if (limit->mIsOver) continue;
-        if (limit->HasLeft(now)) {
-          next = std::min(next, limit->mEnd);
+        if (now < mLast && limit->HasLeft(now)) {
+          next = std::min({next, limit->mEnd, mLast});
         } else {
           limit->mIsOver = true;
           limit->mCut();
@@ -77,7 +83,8 @@ private:
   std::mutex mMutex;  // guards all of it
   std::condition_variable mChanged;
   std::vector<RCTimeLimit*> mLimits;
-  Clock::time_point mNext;  // when the thread looks at them again
+  Clock::time_point mNext;                             // when the thread looks at them again
+  Clock::time_point mLast = Clock::time_point::max();  // of all of them
   std::unique_ptr<Thread> mThread;
 };
 
@@ -94,6 +101,9 @@ bool RCTimeLimit::HasLeft(Clock::time_point now) {
   if (mEnd <= now && mGetSilence)
     mEnd = now + mPatience - std::min(mPatience, std::chrono::milliseconds(mGetSilence()));
   return mEnd > now;
+}
+void RCTimeLimit::Hurry(std::uint32_t milliseconds) {
+  Watch::Get().Hurry(std::chrono::milliseconds(milliseconds));
 }
 void RCTimeLimit::Stop() { Watch::Get().Stop(); }
 void RCTimeLimit::LeaveToParent() { new (&Watch::Get()) Watch; }

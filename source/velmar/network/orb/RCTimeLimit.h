@@ -16,8 +16,9 @@ public:
   ~RCTimeLimit();
   RCTimeLimit(RCTimeLimit const&) = delete;
   RCTimeLimit& operator=(RCTimeLimit const&) = delete;
-  static void Stop();           // that thread; the next limit starts it again
-  static void LeaveToParent();  // the same in a forked process, which hasn't got it
+  static void Hurry(std::uint32_t milliseconds);  // nothing takes longer from now on, until Stop
+  static void Stop();                             // that thread; the next limit starts it again
+  static void LeaveToParent();                    // the same in a forked process, which hasn't got it
 
 private:
   using Clock = std::chrono::steady_clock;
