@@ -22,6 +22,7 @@
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBSortKeys.h"
+#include "vaultine/records/LongFinds.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/RowSetThread.h"
@@ -68,7 +69,7 @@ DBRelatedSet::DBRelatedSet(DBCursor const& parent, HBSerialKey<5> const& related
       mRows(std::make_unique<Rows>(GetFileUser().GetTempFile())),
       mRepetition(repetition),
       mIsUnrestricted(isUnrestricted) {
-  mParent->SetAccessFlags(static_cast<std::uint16_t>(mParent->GetAccessFlags() & ~kAcceptsDeferred));
+  WaitForLongFinds(*mParent);
 }
 
 DBRelatedSet::~DBRelatedSet() {
@@ -309,7 +310,7 @@ DBError DBRelatedSet::ApplyClientOnlyFilterCalc(DBCursor const& asked) {
   task.Begin();
   // Who doesn't wait for long finds would get none of the records for which the formula needs one.
   std::unique_ptr<DBCursor> const waiting = asked.MakeLastingCursor();
-  waiting->SetAccessFlags(static_cast<std::uint16_t>(asked.GetAccessFlags() & ~kAcceptsDeferred));
+  WaitForLongFinds(*waiting);
   DBCursor const& parent = *waiting;
   TotalsOfAll const totals(parent);
   // The formula may count the records of its row's set: these are the related ones.

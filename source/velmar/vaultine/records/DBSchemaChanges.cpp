@@ -27,6 +27,7 @@
 #include "vaultine/records/DBPortalFilter.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/FirstRecord.h"
+#include "vaultine/records/LongFinds.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/records/RecordFunctions.h"
 #include "vaultine/records/RelatedMoment.h"
@@ -624,8 +625,7 @@ public:
     if (!record) return kErrorNoRelationship;  // a find request
     DBRecordCursor parent(*record);
     // A list has all of them at once, and nobody would tell a window that doesn't wait when they are there.
-    parent.SetAccessFlags(
-        static_cast<std::uint16_t>(parent.GetAccessFlags() & ~DBRelatedSet::kAcceptsDeferred));
+    WaitForLongFinds(parent);
     bool const isOnStart = start != KUnknown && parent.SetTableAlias(fileUser, start);
     // Its occurrences are those of its own file, and lead nowhere in this one.
     if (!isOnStart && &record->GetAliasFileUser() != &fileUser) return kErrorNoRelationship;
