@@ -29,6 +29,7 @@
 #include "vaultine/catalog/Patience.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/frame/DBMesg.h"
+#include "vaultine/locks/AskPatiently.h"
 #include "vaultine/records/CommitParts.h"
 #include "vaultine/records/MissedValues.h"
 #include "vaultine/remote/DBRemoteQueryProgram.h"
@@ -736,7 +737,7 @@ DBError DBHostedFile::Upload(DBFileUser const& fileUser, HBAbstractKey const& ke
   HBPosition const own(fileUser.GetTempFile(), KNull);
   auto const upload = [&](HBPosition const& values) {
     return Note(
-        DBError(HostedCopy::AskPatiently([&] { return RCUploadWithLock(fileUser).Call(values, key, key); })));
+        DBError(AskPatiently([&] { return RCUploadWithLock(fileUser).Call(values, key, key); })));
   };
   HBKey<255> table(KNull);
   key.Extract(table, 1);

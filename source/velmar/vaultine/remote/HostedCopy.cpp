@@ -3,8 +3,8 @@
 #include "DBIndexTree.h"
 #include "support/Clock.h"
 #include "support/Debug.h"
-#include "support/Thread.h"
 #include "vaultine/index/NeedsIndex.h"
+#include "vaultine/locks/AskPatiently.h"
 #include "vaultine/remote/GuestContainers.h"
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
@@ -45,17 +45,6 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
   bool const isRecord = where.kind == Where::kRecord && path.SubKeyCount() == where.place.SubKeyCount();
   if (isRecord && !OnlyLooking::IsOn()) return BringRow(where.table, where.row, before, &nodes);
   return Supply(path, before) ? kElsewhere : kNothing;
-}
-
-Error HostedCopy::AskPatiently(std::function<Error()> const& ask) {
-  constexpr int kPause = 10;          // milliseconds
-  constexpr std::int64_t kMost = 30;  // seconds, of which the host may wait some himself
-  MicroTick const start = MicroTick::CurrentTick();
-  for (;;) {
-    Error const error = ask();
-    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= kMost * 1000000) return error;
-    Thread::Sleep(kPause);
-  }
 }
 
 // Edits come into place in a moment. What follows from one that takes longer is told when it has ended.

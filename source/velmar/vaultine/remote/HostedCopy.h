@@ -28,9 +28,6 @@ namespace Velmar {
 // compares the copy with him, and HostedTurns.cpp says who waits for whom.
 class HostedCopy final : public HBSupplier {
 public:
-  // A host that answers 8003 is asked again: somebody changes the place there, and will have done so in a moment.
-  static Error AskPatiently(std::function<Error()> const& ask);
-
   // Where the places come from. What he answers goes below `to`, under the keys that it has there. Places come aside.
   class Host {
   public:

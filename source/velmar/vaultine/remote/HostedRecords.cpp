@@ -5,6 +5,7 @@
 #include "DBRidList.h"
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
+#include "vaultine/locks/AskPatiently.h"
 #include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/HostedTurns.h"
 #include "vaultine/remote/RCDownload.h"

@@ -9,6 +9,7 @@
 #include "support/Application.h"
 #include "support/Thread.h"
 #include "vaultine/catalog/MemberChange.h"
+#include "vaultine/locks/AskPatiently.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/rowlists/DBRidListView.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -697,14 +698,12 @@ public:
 
   // Others take a moment each, but the lock manager refuses at once. Where there is no such lock he stores his without.
   DBError Await() {
-    constexpr std::int64_t kMostSeconds = 30;
-    MicroTick const start = MicroTick::CurrentTick();
-    for (;; Thread::Sleep(1)) {
-      DBError const error = mLock.Lock(0);
-      mIsHis = error == 0;
-      if (error != kErrorLockConflict) return 0;
-      if (start.DiffCurrentMicroSecs() >= kMostSeconds * 1000000) return error;
-    }
+    constexpr std::uint32_t kPause = 1;
+    constexpr std::uint32_t kPauseOfGuests = 10;
+    DBError const error =
+        AskPatiently([this] { return mLock.Lock(0); }, mLock.IsLocal() ? kPause : kPauseOfGuests);
+    mIsHis = error == 0;
+    return error == kErrorLockConflict ? error : 0;
   }
 
 private:
