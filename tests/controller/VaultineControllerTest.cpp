@@ -118,18 +118,23 @@ TEST(VaultineController, PutsNoCertificatesIntoAnEmptyFolder) {
 }
 
 #ifndef VELMAR_SANITIZED
+// In a process of its own, since OpenSSL never has what it finds no memory for when it is first needed.
 TEST(VaultineController, StartsNothingWithoutMemoryForTheCache) {
-  VaultineController controller;
-  rlimit former;
-  ASSERT_EQ(getrlimit(RLIMIT_AS, &former), 0);
-  rlimit const none{1 << 20, former.rlim_max};  // for nothing beyond what the process has
-  ASSERT_EQ(setrlimit(RLIMIT_AS, &none), 0);
-  bool const started = Start(controller);
-  ASSERT_EQ(setrlimit(RLIMIT_AS, &former), 0);
-  EXPECT_FALSE(started);
-  EXPECT_EQ(controller.GetLockMgr(), nullptr);
-  controller.Shutdown();
-  EXPECT_TRUE(Start(controller));
+  pid_t const process = StartProcess([] {
+    VaultineController controller;
+    rlimit former;
+    EXPECT_EQ(getrlimit(RLIMIT_AS, &former), 0);
+    rlimit const none{1 << 20, former.rlim_max};  // for nothing beyond what the process has
+    EXPECT_EQ(setrlimit(RLIMIT_AS, &none), 0);
+    bool const started = Start(controller);
+    EXPECT_EQ(setrlimit(RLIMIT_AS, &former), 0);
+    EXPECT_FALSE(started);
+    EXPECT_EQ(controller.GetLockMgr(), nullptr);
+    controller.Shutdown();
+    EXPECT_TRUE(Start(controller));
+    return ::testing::Test::HasFailure() ? 1 : 0;
+  });
+  EXPECT_EQ(WaitForProcess(process), 0);
 }
 #endif
 
