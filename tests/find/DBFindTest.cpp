@@ -11,8 +11,10 @@
 #include "../records/LateIndex.h"
 #include "../records/Shop.h"
 #include "../support/Places.h"
+#include "DBExternalFunctions.h"
 #include "DBMetaTree.h"
 #include "DBQuery.h"
+#include "DBQuickFind.h"
 #include "DBRequestSet.h"
 #include "DBSortSpec.h"
 #include "support/Task.h"
@@ -288,6 +290,28 @@ TEST_F(DBFindTest, FindsWhatPeopleAskFor) {
     ++tested;
   }
   EXPECT_GT(tested, 100);
+}
+
+// It may mean anything by that, also what stands for want of memory.
+TEST_F(DBFindTest, OneRecordThatAFunctionRefusesHidesNoOthers) {
+  constexpr QuadChar kId{"Find"};
+  auto const refuseOne = [](short, DBExpressionEnv const&, DBDataVect const& arguments,
+                            DBData& result) -> short {
+    result.SetAsNumber(FixPt(1));
+    return arguments.AtAsNumber(0) == FixPt(1) ? kErrorOutOfMemory : 0;
+  };
+  ASSERT_EQ(DBExternalFunctions::RegisterExternalFunction(kId, 1, u"Refuse", u"Refuse ( number )", {}, 1, 1,
+                                                          0, refuseOne),
+            0);
+  AddFields({{u"Refused", kDataNumber, DBField::kUnstored, 0, u"Refuse ( Quantity )"}});
+  for (char16_t const* const quantity : {u"1", u"2", u"3"}) AddOrder(u"Ann", quantity, u"1");
+  DBQuickFind find(*file, file->GetLocale(), orders);
+  find.AddFieldSpec({orders, FieldOf(DBRecordCursor(*file, orders), u"Refused").GetKey()});
+  ASSERT_EQ(find.ParseString(u"1"), 0);
+  auto const found = DBResultSet::Create(*file, orders);
+  EXPECT_EQ(found->Find(find), 0);
+  EXPECT_EQ(found->GetRowCount(), 2);
+  DBExternalFunctions::UnRegisterExternalFunction(kId, 1);
 }
 
 // What has no end often ends in the year 9999.

@@ -65,13 +65,13 @@ protected:
   }
 };
 
-// Whichever request finds none: all values are there, or it is an error.
+// Whichever request finds none: all values are there, also a long one, or it is an error.
 TEST_F(ScarceMemoryTest, ListsAreWhole) {
   AddListOfThings();
   Add(sales, {{u"Who", u"Ann"}});
   std::string whole;
   for (char const c : {'a', 'b', 'c', 'd'}) {
-    std::string const thing(30, c);
+    std::string const thing(c == 'd' ? 5000 : 30, c);
     Add(items, {{u"Sale", u"1"}, {u"What", unistring::FromUTF8(thing)}});
     whole += (whole.empty() ? "" : "\r") + thing;
   }
@@ -134,6 +134,30 @@ TEST_F(ScarceMemoryTest, FindsLeaveNothingOut) {
   };
   check([&] { return find.Parse(requests); }, [&](DBResultSet& found) { return found.Find(find); });
   check([&] { return quick.FollowFields(); }, [&](DBResultSet& found) { return found.Find(quick); });
+}
+
+// Whichever request finds none while long texts are read: it finds each record, or it is an error.
+TEST_F(ScarceMemoryTest, FindsReadAllTexts) {
+  constexpr std::int64_t kCount = 3;
+  unistring text;  // of so many words that the records are read in place of the index
+  for (int i = 0; i < 1000; ++i) text += u"word" + ToDigits(i) + u" ";
+  for (int i = 0; i < kCount; ++i) Add(customers, {{u"Name", text}});
+  DBQuickFind find(*file, file->GetLocale(), customers.alias);
+  find.AddFieldSpec(
+      {customers.alias, FieldKey(file->GetTableProxy(customers.base).GetFieldCatalog(), u"Name")});
+  ASSERT_EQ(find.ParseString(u"word"), 0);
+  bool wasScarce = true;
+  for (int requests = 0; wasScarce; ++requests) {
+    auto const found = DBResultSet::Create(*file, customers.alias);
+    DBError error = kErrorOutOfMemory;
+    tRequests = requests;
+    try {
+      error = found->Find(find);
+    } catch (std::bad_alloc const&) {
+    }
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    EXPECT_TRUE(error != 0 || found->GetRowCount() == kCount) << requests << " " << found->GetRowCount();
+  }
 }
 
 // Whichever request finds none while somebody adds a value list, or changes it: the next edit is one of its own, and is stored.

@@ -7,6 +7,8 @@
 #include <new>
 #include <thread>
 
+#include "support/Clock.h"
+
 namespace Velmar {
 
 constinit thread_local int MemoryReserve::sUses = 0;
@@ -20,6 +22,7 @@ std::array<std::atomic<void*>, 16> sBlocks{};
 std::atomic<std::new_handler> sFormer{nullptr};
 std::atomic<bool> sIsInstalled{false};
 constinit thread_local int sWaits = 0;  // of this thread for what others give back, since it was filled
+constinit thread_local Tick sRefused;
 
 }  // namespace
 
@@ -45,11 +48,17 @@ void MemoryReserve::GiveBlock() {
       if (void* const memory = block.exchange(nullptr)) return std::free(memory);
     }
   }
+  sRefused = Tick::CurrentTick();
   if (std::new_handler const former = sFormer) return former();
   // Threads without a right to it have taken it all. They break off what they do, and give it back.
   constexpr int kMostWaits = 10'000;  // milliseconds
   if (sUses > 0 && ++sWaits <= kMostWaits) return std::this_thread::sleep_for(std::chrono::milliseconds(1));
   throw std::bad_alloc();
+}
+
+bool MemoryReserve::WasRefused() noexcept {
+  constexpr std::uint32_t kMoment = 10;  // seconds, also on a busy machine
+  return !sRefused.IsNever() && sRefused.DiffCurrentSecs() < kMoment;
 }
 
 void MemoryReserve::Fill() noexcept {

@@ -34,6 +34,10 @@ public:
   static void Install();
   static void Remove();
 
+  // Whether this thread has just found no memory. The error 2 alone doesn't tell: a text may be damaged, and an application's function may
+  // mean anything by it.
+  static bool WasRefused() noexcept;
+
 private:
   static void GiveBlock();
   static void Fill() noexcept;

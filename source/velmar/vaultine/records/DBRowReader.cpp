@@ -10,6 +10,7 @@
 #include "DBPrivileges.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/records/DBAccessFilter.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/MissedValues.h"
@@ -29,7 +30,8 @@ bool IsLoss(DBError const& error) noexcept {
   int const code = error.GetCode();
   bool const isOfSource = code == kErrorNoDataSource || (code >= kErrorNoOdbc && code <= kErrorKeyTooLong);
   bool const isOfOtherFile = code == kErrorHostLost || code == kErrorReadWrite;
-  return isOfSource || isOfOtherFile || code == kErrorCancelled;
+  bool const isWantOfMemory = code == kErrorOutOfMemory && MemoryReserve::WasRefused();
+  return isOfSource || isOfOtherFile || isWantOfMemory || code == kErrorCancelled;
 }
 
 DBError GetLoss(DBTableProxy const& table, DBError const& error) {
