@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "../btree/TreeFile.h"
+#include "../support/FewAddresses.h"
 #include "../support/NoMemory.h"
 #include "../support/Sanitized.h"
 #include "vaultine/storage/HPage.h"
@@ -221,6 +222,24 @@ TEST(RowChunksTest, CommitsWaitForMemory) {
     none.reset();
   }
   std::set_new_handler(handler);
+  for (auto const& [block, size] : slots) HSlotMemory::Give(block, size);
+}
+
+// Nor do pages wait for as large a piece as they usually share.
+TEST(RowChunksTest, PagesChangeWithoutLargePieces) {
+  constexpr std::size_t kLeftByOthers = 1500, kInOne = 180;
+  std::vector<std::pair<void*, std::size_t>> slots;
+  slots.reserve(kLeftByOthers + kInOne);
+  auto const take = [&] {
+    std::size_t size = 12 << 10;
+    void* const block = HSlotMemory::Take(size);
+    slots.emplace_back(block, size);
+  };
+  while (slots.size() < kLeftByOthers) take();
+  {
+    FewAddresses const few(3 << 20);
+    while (slots.size() < slots.capacity()) ASSERT_NO_THROW(take()) << slots.size();
+  }
   for (auto const& [block, size] : slots) HSlotMemory::Give(block, size);
 }
 #endif

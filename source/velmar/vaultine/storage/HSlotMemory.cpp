@@ -9,13 +9,13 @@
 
 #include "support/ForkLock.h"
 #include "support/Locks.h"
-#include "support/TakeMemory.h"
 
 namespace Velmar {
 
 namespace {
 
 constexpr std::size_t kSizes[] = {2 << 10, 3 << 10, 6 << 10, 12 << 10};  // what is larger, is rare
+constexpr std::size_t kAlone = kSizes[std::size(kSizes) - 1] + 64;       // by which Give knows it
 constexpr std::size_t kChunk = 2 << 20;                                  // a huge page, aligned to its size
 
 struct Block {
@@ -60,13 +60,11 @@ void Leave(Chunk& chunk, std::size_t kind) noexcept {
   if (chunk.next) chunk.next->previous = chunk.previous;
 }
 
-// Twice as much as needed has an aligned part somewhere.
-void* MapChunk() {
-  void* const mapping = TakeMemory([] {
-    void* const mapped = ::mmap(nullptr, 2 * kChunk, PROT_READ | PROT_WRITE,
-                                MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    return mapped == MAP_FAILED ? nullptr : mapped;
-  });
+// Twice as much as needed has an aligned part somewhere. Null: the system has no such piece.
+void* MapChunk() noexcept {
+  void* const mapping =
+      ::mmap(nullptr, 2 * kChunk, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (mapping == MAP_FAILED) return nullptr;
   auto* const begin = static_cast<char*>(mapping);
   std::size_t const ahead = -reinterpret_cast<std::uintptr_t>(begin) & (kChunk - 1);
   if (ahead != 0) ::munmap(begin, ahead);
@@ -93,6 +91,8 @@ void* HSlotMemory::Take(std::size_t& size) {
   while (!sChunks[kind] && sEmptyCount == 0) {
     lock.unlock();  // others may have to give memory back first
     void* const made = MapChunk();
+    // The engine's reserve has no piece as large as that, but many of this size, for which a change of pages would wait in vain.
+    if (!made) return ::operator new(size = kAlone);
     lock.lock();
     KeepOrUnmap(made);
   }
