@@ -16,6 +16,7 @@
 #include "support/Digits.h"
 #include "support/File.h"
 #include "support/FileBelow.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/containers/ExternalFile.h"
 #include "vaultine/containers/OutsideList.h"
 #include "vaultine/containers/StoredStream.h"
@@ -104,7 +105,10 @@ Error StoredContainer::FindBase(DBFileUser const& fileUser, DBContainerPlace con
   return error;
 }
 
-StoredContainer::~StoredContainer() { mUses->NoteRelease(mEntry); }
+StoredContainer::~StoredContainer() {
+  MemoryReserve const reserve;
+  mUses->NoteRelease(mEntry);
+}
 
 std::shared_ptr<DBFileUser> StoredContainer::FindFileUser(std::uint32_t opening) const {
   std::shared_lock const lock(mUses->closing);
