@@ -8,6 +8,7 @@
 
 #include "../support/Killed.h"
 #include "../support/NoMemory.h"
+#include "../support/RefusedMemory.h"
 #include "../support/Sanitized.h"
 #include "../support/TestFolder.h"
 #include "DBFile.h"
@@ -17,8 +18,17 @@
 #include "DBSession.h"
 #include "DBTable.h"
 #include "DBTransaction.h"
+#include "HBTranLogManagerMain.h"
 #include "support/DiskCache.h"
+#include "vaultine/calc/DBFunctionTable.h"
 #include "vaultine/locks/DBLockMgr.h"
+
+#ifndef VELMAR_SANITIZED
+namespace {
+thread_local int tRequests = -1;  // that still find memory; the next one finds none
+}
+bool IsMemoryRefused() noexcept { return tRequests >= 0 && tRequests-- == 0; }
+#endif
 
 namespace Velmar {
 
@@ -135,6 +145,26 @@ TEST(VaultineController, StartsNothingWithoutMemoryForTheCache) {
     return ::testing::Test::HasFailure() ? 1 : 0;
   });
   EXPECT_EQ(WaitForProcess(process), 0);
+}
+
+// Whichever request finds none. The log asks for the most.
+TEST(VaultineController, StartsWholeOrNotAtAll) {
+  TestFolder const folder;
+  HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+  log.SetPrefLogPath(folder.Get("log/"));
+  log.SetPrefLogSize(2, 1);
+  VaultineController controller;
+  bool wasScarce = true;
+  for (int requests = 0; wasScarce; requests += 1 + requests / 4) {
+    bool isStarted = false;
+    tRequests = requests;
+    EXPECT_NO_THROW(isStarted = controller.Start(true, 16384, nullptr, true, true)) << requests;
+    wasScarce = std::exchange(tRequests, -1) < 0;
+    EXPECT_EQ(controller.GetLockMgr() != nullptr, isStarted) << requests;
+    controller.Shutdown();
+  }
+  EXPECT_NE(DBFunctionTable::Get().FindCall(u"JSONGetElement"), 0);
+  log.SetPrefLogPath({});
 }
 #endif
 

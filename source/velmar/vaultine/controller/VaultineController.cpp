@@ -87,16 +87,18 @@ bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSize
   DebugPrint(14) << "VaultineController::Start with pageLevelLocks: " << int{lockPages}
                  << ", oldFlag: " << int{pageLevelLocking};
   try {
+    // Who undoes a start asks for the names of all functions, and those that came later would stay unknown.
+    InstallCalcFunctions();
     HBEngine::Startup(multithreadedAccess, cacheSizeKB, encryption, lockPages, transactSupport);
   } catch (std::bad_alloc const&) {
     return false;
   }
   HBTranLogManagerMain::Install();
-  // Where there can be no log, commits wait for a flush instead.
-  if (HBEngine::sEngine->TransactSupport()) static_cast<void>(HBTranLogManagerMain::instance().Startup());
   HBEngine::sEngine->SetNetworkStack(mNetwork.get());
   mQuitting = false;
   try {
+    // Where there can be no log, commits wait for a flush instead.
+    if (HBEngine::sEngine->TransactSupport()) static_cast<void>(HBTranLogManagerMain::instance().Startup());
     mStarted = StartServices();
   } catch (std::bad_alloc const&) {
   }
@@ -107,7 +109,6 @@ bool VaultineController::Start(bool multithreadedAccess, std::uint32_t cacheSize
 bool VaultineController::StartServices() {
   // Without its texts the engine is silent, but it serves its files.
   if (!DBResource::OpenResource()) DebugPrint(2) << "VaultineController::Start found no texts.";
-  InstallCalcFunctions();
   DBCalcScan::Setup();
   InstallFormulas();
   InstallPlugIns();
