@@ -1,8 +1,12 @@
 #include "vaultine/calcfunctions/DBCalcFunctions.h"
 
+#include <new>
+
 #include "../calc/Formula.h"
+#include "../support/FewAddresses.h"
 #include "../support/OpenSSLProgram.h"
 #include "../support/ProgramLocale.h"
+#include "../support/Sanitized.h"
 #include "../values/Cases.h"
 #include "support/Thread.h"
 #include "vaultine/calc/DBOpcodes.h"
@@ -133,6 +137,31 @@ TEST(JsonFunctions, TakeLargeTexts) {
                           std::string(100, '1') + "\"); \"1\"; \"a.\"); 1; JSONNumber)";
   EXPECT_EQ(Formula("Left(" + set + "; 2)").Show(), "\"? \"");
 }
+
+#ifndef VELMAR_SANITIZED
+// Else it would be stored as the value.
+TEST(JsonFunctions, SayThatThereIsNoMemory) {
+  InstallCalcFunctions();
+  constexpr std::size_t kSize = 8 << 20, kStep = 2 << 20;
+  DBExpressionEnv const env;
+  DBError error = kErrorOutOfMemory;
+  for (std::size_t i = 0; error != 0; ++i) {
+    DBDataArg values[] = {DBDataArg(), DBDataArg()};
+    std::string const content(kSize, static_cast<char>('a' + i % 26));
+    values[0].SetText(unistring::FromUTF8("[\"" + content + "\"]"), nullptr);
+    values[1].SetText(u"0", nullptr);
+    try {
+      FewAddresses const few(i * kStep);
+      error = DBOpcodes::Find(3501)->function({values, 2, env, FixPt::kDefaultPrecision});
+    } catch (std::bad_alloc const&) {
+      error = kErrorOutOfMemory;
+    }
+    if (error == 0) {
+      EXPECT_EQ(values[0].GetText(nullptr).GetLength(), kSize) << i;
+    }
+  }
+}
+#endif
 
 // Nor do threads with a small stack, which read what isn't nested that deep.
 TEST(JsonFunctions, TakeNoMoreThanTheStack) {

@@ -93,6 +93,10 @@ DBError WithDocument(DBArguments const& a, Use&& use) {
     if (document.Load(a.GetText(0), message)) return use(document);
   } catch (Json::Exception const& exception) {
     message = exception.what();
+    if (message.find("Failed to allocate") != message.npos) {  // so it says that there is no memory
+      document.Clear();
+      throw std::bad_alloc();
+    }
   } catch (...) {
     document.Clear();
     throw;
