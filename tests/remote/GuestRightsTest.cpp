@@ -831,6 +831,27 @@ TEST_F(GuestRightsTest, HostsKnowTheGlobalFieldsOfFormulas) {
   EXPECT_EQ(transaction.Commit(), 200);
 }
 
+// Their host stores the new results before he builds the index that the same edit asks for.
+TEST_F(GuestRightsTest, RecordsFollowEditsThatMakeFieldsUnique) {
+  AddFields({{u"Code", kDataText, 0, 0, nullptr, 2}});
+  AddGuest(u"Eve", u"pear", DBPrivileges::KFullAccess());
+  Guest const eve(path, u"Eve", u"pear");
+  ASSERT_EQ(eve.error, 0);
+  DBSchema schema(*eve.file);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+  ASSERT_EQ(fields.Open(), 0);
+  DBField total(fields, fields.GetKeyByName(u"Total"));
+  ASSERT_EQ(total.Open(), 0);
+  ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"Quantity + Price")), 0);
+  ASSERT_EQ(total.Commit(), 0);
+  DBField code(fields, fields.GetKeyByName(u"Code"));
+  ASSERT_EQ(code.Open(), 0);
+  code.SetValidationOptions(DBField::kUnique);
+  ASSERT_EQ(code.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 10", "2 Ben 2 x 1.5 = 3.5"}));
+}
+
 // What follows from them is stored for everybody.
 TEST_F(GuestRightsTest, EditsOfFormulasReadTheGlobalFieldsOfTheFile) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal},

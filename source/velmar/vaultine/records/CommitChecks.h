@@ -3,6 +3,8 @@
 #include <functional>
 #include <utility>
 
+#include "DBError.h"
+
 namespace Velmar {
 
 // While a commit checks its records it keeps others from values that have to stay the only ones, and so from new records, and from copying
@@ -26,6 +28,12 @@ private:
   static inline constinit thread_local CommitChecks* sInner = nullptr;
   std::function<void()> const mLetGo;
   CommitChecks* const mOuter;
+};
+
+// For records that follow an edit of definitions: they are stored whatever these ask of entries. So nothing is looked for either,
+// such as a value in an index that is still to be built.
+struct LetsAllPass final : InteractiveErrorHandler {
+  void Process(Error& error) override { error = 0; }
 };
 
 }  // namespace Velmar

@@ -19,6 +19,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/records/CommitChecks.h"
 #include "vaultine/records/DBAccessFilter.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBCursors.h"
@@ -445,9 +446,7 @@ private:
       DBTableFacts& facts;
     } const release(proxy.GetFacts(), fields);
     DBTransaction transaction;
-    struct : InteractiveErrorHandler {
-      void Process(Error& error) override { error = 0; }
-    } overrideAllErrors;
+    LetsAllPass overrideAllErrors;
     std::int64_t count = 0;
     DBError error;
     for (bool more = cursor.GetNext(); more && error == 0;) {

@@ -654,6 +654,7 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
                                       DBUniqueValues& uniqueValues, Task* task, bool checksAll) {
   // All begins anew, see CommitChecks. Until then a lock could wait for a copy that has begun meanwhile, and the commit would be refused.
   if (fields.empty() || (terms.mustRepeat && !terms.handler)) return 0;
+  if (dynamic_cast<LetsAllPass*>(terms.handler)) return 0;
   DBRecordCursor cursor(*fileUser, table.proxy->GetTableKey());
   cursor.SetAccessFlags(kAsEngine);
   if (DBError const error = uniqueValues.Lock(cursor, fields, table); error != 0) return error;
