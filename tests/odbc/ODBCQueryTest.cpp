@@ -103,6 +103,24 @@ TEST_F(ODBCQueryTest, TakesTheFirstResultThatHasColumns) {
   EXPECT_EQ(Ask(u"CREATE TABLE t(id INT); INSERT INTO t VALUES(1), (2); SELECT * FROM t"), "1\n2\n");
 }
 
+// Others go on with the connection.
+TEST_F(ODBCQueryTest, RefusedTextsKeepNobodyWaiting) {
+  Ask(u"CREATE TABLE t(id INT, name VARCHAR(20)); ");
+  ODBCQuery query(*connection);
+  for (char16_t const* const text :
+       {u"INSERT INTO t VALUES(1, 'a'); INSERT INTO t VALUES(2, 'b')", u"x", u" ;"}) {
+    EXPECT_EQ(query.ExecuteDirect(text), kErrorExternalDatabase);
+    ASSERT_EQ(connection->Commit(0), 0);  // on a thread of its own
+  }
+  Ask(u"INSERT INTO t VALUES(3, 'a;b')");
+  Ask(u"CREATE PROCEDURE p() BEGIN INSERT INTO t VALUES(4, 'c'); INSERT INTO t VALUES(5, 'd'); END");
+  Ask(u"CALL p()");
+  Ask(u"CREATE TRIGGER changed BEFORE UPDATE ON t FOR EACH ROW BEGIN SET NEW.id = 6; SET NEW.name = 'e'; "
+      u"END");
+  ASSERT_EQ(query.PrepareAndExecute(u"CREATE OR REPLACE PROCEDURE p() BEGIN DO 1; DO 2; END", {}), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, name) FROM t"), "3a;b,4c,5d");
+}
+
 TEST_F(ODBCQueryTest, DescribesTables) {
   Ask(u"CREATE TABLE a_b(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(40) NOT NULL DEFAULT 'x', bits "
       u"BINARY(3))");

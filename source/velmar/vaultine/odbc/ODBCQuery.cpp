@@ -39,6 +39,62 @@ bool WasRefused(ODBCConnection const& connection, SQLHSTMT statement, SQLRETURN 
          number >= kFirstOfServer;
 }
 
+// MariaDB's driver refuses shorter ones itself, and keeps its connection locked then: all other threads would wait for that for ever.
+unistring MakeLongEnough(unistring text) {
+  constexpr std::size_t kLeast = 5;
+  if (text.size() < kLeast) text.append(kLeast - text.size(), u' ');
+  return text;
+}
+
+bool Prepare(SQLHSTMT statement, unistring const& text) {
+  unistring const sent = MakeLongEnough(text);
+  return SQL_SUCCEEDED(SQLPrepareW(statement, Units(sent.c_str()), static_cast<SQLINTEGER>(sent.size())));
+}
+
+// Whether it may have several commands. Values have semicolons, too.
+bool HasSemicolon(unistring const& text) noexcept {
+  char16_t quote = 0;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    char16_t const c = text[at];
+    if (quote != 0) {
+      if (c == quote) quote = 0;
+      at += c == u'\\' && quote != u'`';
+    } else if (c == u'\'' || c == u'"' || c == u'`') {
+      quote = c;
+    } else if (c == u';') {
+      return true;
+    }
+  }
+  return quote != 0;  // one in a comment
+}
+
+// Whether MySQL gets several commands on a connection that takes one at a time. It refuses them, and the driver for MariaDB keeps the
+// connection locked then, too, unless it was only to prepare them. And it crashes when it is asked for more results of a command with others
+// in it, as for a trigger.
+bool NeedsCare(ODBCConnection const& connection, SQLHSTMT statement, unistring const& text) {
+  return connection.IsMySQL() && HasSemicolon(text) && !Prepare(statement, u"DO 1; DO 1");
+}
+
+// To prepare them does no harm. Afterwards the statement has the reason.
+bool RefusesCommands(SQLHSTMT statement, unistring const& text) {
+  constexpr long kNotPrepared = 1295;  // but run
+  if (Prepare(statement, text)) return false;
+  unistring messages;
+  unistring states;
+  long number = 0;
+  ODBCConnection::GetODBCErrorDetail(SQL_ERROR, messages, states, SQL_HANDLE_STMT, statement, number);
+  return number != kNotPrepared;
+}
+
+// One command has no other results behind one without columns.
+bool HasOnlyCount(SQLHSTMT statement, long& rows) {
+  SQLSMALLINT columns = 0;
+  if (!SQL_SUCCEEDED(SQLNumResultCols(statement, &columns)) || columns != 0) return false;
+  SQLLEN count = -1;
+  rows = SQL_SUCCEEDED(SQLRowCount(statement, &count)) ? count : -1;
+  return true;
+}
+
 // The end of a piece of a text, which parts no surrogate pair: the whole statement would fail.
 std::size_t FindPieceEnd(char16_t const* text, std::size_t begin, std::size_t length) {
   constexpr std::size_t kPiece = 1000;
@@ -183,15 +239,22 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
     return AskHost({ODBCRequest::kExecute, {statement, maxRows > 0 ? ToDigits(maxRows) : unistring()}});
   return Execute([&](bool& hasRun) -> DBError {
     if (!IsReady(statement)) return kErrorConnectionLost;
+    bool const needsCare = NeedsCare(*mConnection, mHandle, statement);
+    if (needsCare) {
+      if (RefusesCommands(mHandle, statement)) return GetError();
+      if (DBError const error = SetupStatement(); error != 0) return error;
+    }
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
     auto const run = [&] {
-      return SQLExecDirectW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()));
+      unistring const text = MakeLongEnough(statement);
+      return SQLExecDirectW(mHandle, Units(text.c_str()), static_cast<SQLINTEGER>(text.size()));
     };
     SQLRETURN result = SQL_SUCCESS;
     if (!RunDriver(run, result)) return kErrorOutOfMemory;
     hasRun = HasRun(result);
     if (!hasRun) return GetErrorOf(statement, hasRun);
+    if (needsCare && HasOnlyCount(mHandle, mRowCount)) return 0;
     return SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
   });
 }
@@ -204,9 +267,8 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
                     values});
   DBError const error = Execute([&](bool& hasRun) -> DBError {
     if (!IsReady(statement)) return kErrorConnectionLost;
-    if (!SQL_SUCCEEDED(
-            SQLPrepareW(mHandle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()))))
-      return GetError();
+    bool const needsCare = NeedsCare(*mConnection, mHandle, statement);
+    if (!Prepare(mHandle, statement)) return GetError();
     if (DBError const wrong = SetupParameters(values); wrong != 0) return wrong;
     SQLRETURN result = SQL_SUCCESS;
     if (!RunDriver([&] { return SQLExecute(mHandle); }, result)) return kErrorOutOfMemory;
@@ -214,6 +276,7 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
       if (DBError const wrong = PutLongValues(result); wrong != 0) return wrong;
     }
     hasRun = HasRun(result) && !WasRefused(*mConnection, mHandle, result);
+    if (needsCare && hasRun && HasOnlyCount(mHandle, mRowCount)) return 0;
     return hasRun ? SetupColumns(true) : GetErrorOf(statement, hasRun);
   });
   if (error != 0) Reset();
