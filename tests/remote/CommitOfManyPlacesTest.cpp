@@ -183,6 +183,12 @@ protected:
                            : ScriptedSystem::Answer{});
     isRefusing[database] = refuses;
   }
+  // Both hosts are lost when it returns: another thread may be the one who notices.
+  void CutLines() {
+    RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+    for (std::size_t const i : {0, 1})
+      EXPECT_TRUE(WaitFor([&] { return users[i]->GetMainFile()->GetLossReason() != 0; }));
+  }
   // How many records each place has by now.
   Counts Count() {
     for (std::size_t i : {0, 1}) {
@@ -621,7 +627,7 @@ TEST_F(CommitOfManyPlacesTest, AFileMayBeGoneByThen) {
 
 // The line is cut when a host has stored his part, or just before that.
 TEST_F(CommitOfManyPlacesTest, WhatALostHostHasStoredIsDone) {
-  auto const cut = [] { RCNetworkStack::Get().GetConnectionList().DisconnectAll(); };
+  auto const cut = [this] { CutLines(); };
   auto const nothing = [] {};
   for (int const way : {0, 1, 2, 3}) {
     bool const isStored = way % 2 != 0;
@@ -676,7 +682,7 @@ TEST_F(CommitOfManyPlacesTest, WhatIsStoredIsDoneWhateverOthersDoMeanwhile) {
     for (std::size_t const i : {0, 1}) {
       hosts[i]->after = [&, i] {
         stored = i;
-        RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+        CutLines();
       };
     }
     EXPECT_EQ(changes.Commit(), kErrorHostLost);
