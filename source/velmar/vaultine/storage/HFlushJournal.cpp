@@ -706,6 +706,7 @@ Error HFlushJournal::End() {
 void HFlushJournal::Close(bool closedCleanly) {
   HJointFiles::Forget(mDatabase);
   ForgetAll();
+  std::lock_guard const lock(mMutex);  // when a program ends, somebody may still ask for room
   mFlushing = false;
   mIsLast = false;
   mWaitsWithOthers = false;
