@@ -180,6 +180,7 @@ public:
   virtual DBAuthenticationInfo const& GetAuthenticationInfo() const { return mCredentials; }
   unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
+  bool HasAccount(HBAbstractKey const& account) const;  // for other threads, while somebody may log in
   virtual DBPrivileges const* GetPrivileges() const;  // as its account has them now
   virtual bool HasGlobalAccess() const;
   bool IsGivenFullAccess() const noexcept { return mIsGivenFullAccess; }  // by a script: see SetPrivileges

@@ -636,6 +636,11 @@ void DBFileUser::SetPrivileges(HBAbstractKey const& accountKey, bool fullAccess)
   mLocalSchemaVersion.fetch_add(1, std::memory_order_relaxed);
 }
 
+bool DBFileUser::HasAccount(HBAbstractKey const& account) const {
+  std::lock_guard const lock(mPrivilegesMutex);
+  return mAccountKey == account;
+}
+
 // Those of his account, which another thread may have read before he was given more. Under their mutex.
 void DBFileUser::UsePrivileges(HBSerialKey<7> const& ofAccount) const {
   bool const hasAll = mIsGivenFullAccess && !(ofAccount == KUnknown);

@@ -517,8 +517,11 @@ bool NetGuestFile::HaveSamePrivileges(NetGuestFile const& a, NetGuestFile const&
 
 // Several people may share an account that a service or a group gives them, and rules may ask for their names.
 bool NetGuestFile::AreSameUser(NetGuestFile const& a, NetGuestFile const& b) {
-  return a.mOwnLogin.account == b.mOwnLogin.account &&
-         a.mOwnLogin.credentials.GetUserNameW() == b.mOwnLogin.credentials.GetUserNameW();
+  auto const getUser = [](NetGuestFile const& guest) {
+    std::lock_guard const lock(guest.mOwnLoginMutex);
+    return std::pair(guest.mOwnLogin.account, guest.mOwnLogin.credentials.GetUserNameW());
+  };
+  return getUser(a) == getUser(b);
 }
 
 bool NetGuestFile::IsLogin(DBAuthenticationInfo const& credentials) const {

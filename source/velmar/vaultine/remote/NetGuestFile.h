@@ -96,9 +96,12 @@ public:
   bool MayDoAll() const { return mFileUser->HasGlobalAccess() && !HasOtherRights(); }
   // While such a script has been given full access, or another login.
   bool HasOtherRights() const {
-    return mFileUser->IsGivenFullAccess() || !(mFileUser->GetUserAccountKey() == mOwnLogin.account);
+    return mFileUser->IsGivenFullAccess() || !mFileUser->HasAccount(GetAccountKey());
   }
-  HBAbstractKey const& GetAccountKey() const noexcept { return mOwnLogin.account; }
+  HBKey<15> GetAccountKey() const {
+    std::lock_guard const lock(mOwnLoginMutex);
+    return mOwnLogin.account;
+  }
   // With the rights of his own login. Null: there is no room for a temporary file.
   DBFileUser* LookAsHimself(std::optional<DBFileView>& view) const;
   // Of the records that he has made himself; see DBAccess::WasCreatedHere.
