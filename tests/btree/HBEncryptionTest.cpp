@@ -481,6 +481,31 @@ TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
   EXPECT_EQ(file.Close(), 0);
 }
 
+// With the handler of an application that has set its own there is no reserve.
+TEST_F(HBEncryptionTest, IsReadAgainWhenThereWasNoMemory) {
+  HBEncryptionInfo const info = MakeInfo();
+  HBFile file(path);
+  ASSERT_EQ(file.CreateOpen(nullptr, &info), 0);
+  Fill(file);
+  ASSERT_EQ(HBEngine::sEngine->GetCacheMgr()->FlushFile(&file, kFlushInvalidate), 0);
+  std::uint32_t count = 0;
+  auto const readAll = [&] {
+    HBPosition at(&file, HBKey<2>(5));
+    for (std::uint32_t i = 1; i <= kValues; ++i) count += at.NodeExists(HBSerialKey<9>(i));
+  };
+  std::new_handler const reserve = std::set_new_handler(nullptr);
+  try {
+    NoMemory const none;
+    readAll();
+  } catch (std::bad_alloc const&) {
+  }
+  std::set_new_handler(reserve);
+  EXPECT_LT(std::exchange(count, 0), kValues);
+  readAll();
+  EXPECT_EQ(count, kValues);
+  EXPECT_EQ(file.Close(), 0);
+}
+
 // Else it would be closed. The thread has encrypted nothing yet.
 TEST_F(HBEncryptionTest, IsWrittenWithoutMemory) {
   HBEncryptionInfo const info = MakeInfo();

@@ -293,7 +293,14 @@ HFrame* HCacheMgr::PinThroughBucket(HBFile* file, std::uint32_t page, std::uint3
   lock.unlock();
 
   mFaultCount.fetch_add(1, std::memory_order_relaxed);
-  Error const error = ReadPage(*spare, file, page, mode, proof);
+  Error error;
+  try {
+    error = ReadPage(*spare, file, page, mode, proof);
+  } catch (std::exception const&) {  // for want of memory
+    Unhash(*spare);
+    spare->ReleaseClaim();
+    throw;
+  }
   if (error == 0) {
     if (!spare->GetPage().IsWhole() && !(mode & kPinRawRead))
       mDamagedReads.fetch_add(1, std::memory_order_relaxed);
