@@ -13,6 +13,7 @@ namespace {
 std::atomic<bool> sIsScarce = false;
 thread_local bool sServesNobody =
     false;  // the ORB's thread, which has asked for the next line, or for more of one that has ended
+thread_local bool sFindsNone = false;
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] int accept(int socket, sockaddr* address, socklen_t* length) {
@@ -26,8 +27,13 @@ extern "C" [[gnu::visibility("default")]] ssize_t recv(int socket, void* bytes, 
   sServesNobody = read <= 0;
   return read;
 }
+extern "C" [[gnu::visibility("default")]] int shutdown(int socket, int how) noexcept {
+  static auto* const real = reinterpret_cast<decltype(&shutdown)>(::dlsym(RTLD_NEXT, "shutdown"));
+  sFindsNone = false;
+  return real(socket, how);
+}
 
-bool IsMemoryRefused() noexcept { return sIsScarce && sServesNobody; }
+bool IsMemoryRefused() noexcept { return sFindsNone || (sIsScarce && sServesNobody); }
 
 namespace Velmar {
 namespace {
@@ -44,6 +50,32 @@ TEST(RCScarceMemoryThreadsTest, GuestsComeAndGo) {
   EXPECT_TRUE(second.Connect(RCNetworkStack::GetListeningPort()));
   sIsScarce = false;
   MemoryReserve::Remove();
+}
+
+constexpr signed char kStarves = 110;
+class Starves : public RCTransaction {  // its thread has no memory until it ends a line
+public:
+  using RCTransaction::RCTransaction;
+  bool ValidTransaction() const override { return true; }
+  bool Perform() override { return sFindsNone = true; }
+};
+
+// The ORB leaves him his line, and nobody reads it any more.
+TEST(RCScarceMemoryThreadsTest, WhoCantBeAnsweredLosesHisLine) {
+  TestProcess const guest([](TestProcess::Numbers const& test) {
+    int const port = test.Read();
+    TestNetwork network(true);
+    RCConnectionPtr const connection = network.Bind(port);
+    std::atomic<int> error = 0;
+    std::thread([&] { error = RCTransaction(connection, kStarves, 100, 0, 0).Send().GetCode(); }).detach();
+    WaitFor([&] { return error != 0; });
+    test.Tell(error);
+    test.Read();
+  });
+  TestNetwork network(false, RCNetworkStack::kListensPlainly,
+                      [](RCNetworkStack& stack) { stack.Register<Starves>(kStarves, "Starves"); });
+  guest.Tell(RCNetworkStack::GetListeningPort());
+  EXPECT_EQ(guest.Read(), kErrorHostLost);
 }
 
 }  // namespace

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
+#include <new>
 #include <vector>
 
 #include <omniORB4/CORBA.h>
 
+#include <omniORB4/callHandle.h>
 #include <omniORB4/omniObjRef.h>
 
 #include "IPAddress.h"
@@ -134,12 +137,25 @@ private:
 
 // --- What they call ------------------------------------------------------------------------------------------------------
 
+// Where there is no memory to tell him even that, the ORB leaves the line as it is, and he would wait until it looks for idle ones.
+static void EndLineWithoutAnswer(omniCallHandle const& call) noexcept {
+  MemoryReserve::Pause const others;  // need it for more
+  if (std::unique_ptr<char[]>(new (std::nothrow) char[omni::giopStream::bufferSize + 1024])) return;
+  auto* const stream = call.iop_s() ? omni::giopStream::downcast(&call.iop_s()->getStream()) : nullptr;
+  if (stream) stream->strand().connection->Shutdown();
+}
+
 // Who gets no answer takes his host for lost, and may leave locks there of which he hasn't heard. So each call has the reserve, and those that
 // may take any amount of memory go without.
 _CORBA_Boolean RPO_i::_dispatch(omniCallHandle& call) {
   MemoryReserve::Pause const former;
   MemoryReserve const reserve;  // anew each time, so that it is filled again
-  return POA_RCJKD12::_dispatch(call);
+  try {
+    return POA_RCJKD12::_dispatch(call);
+  } catch (std::bad_alloc const&) {
+    EndLineWithoutAnswer(call);
+    throw;
+  }
 }
 
 CORBA::ULong RPO_i::Connect(RCJKD12_ptr caller, char const* marks, char const*, OctetSeq& information,
