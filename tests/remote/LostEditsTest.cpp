@@ -490,5 +490,22 @@ TEST_F(SealedByGuestTest, TheFirstSetOfAnAdministratorStays) {
   EXPECT_EQ(DBPrivileges(*remote, key).GetName().ToUTF8(), "Clerks");
 }
 
+// All files of an engine that was started for one thread have one lock, which the host needs for his answer.
+struct StartedForOneThread {
+  StartedForOneThread() { HBEngine::Startup(false, 16384, nullptr, false, false); }
+  ~StartedForOneThread() { HBEngine::Shutdown(); }
+};
+struct GuestsOfOneThreadTest : StartedForOneThread, SharedShop {};
+
+TEST_F(GuestsOfOneThreadTest, MakeWhatTheirHostHasNotSentYet) {
+  DBSession hers(DBAuthenticationInfo(u"Admin", u""));
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBPrivileges set(*remote, KUnknown);
+  ASSERT_EQ(set.Create(), 0);
+  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  EXPECT_EQ(set.Commit(), 0);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -262,6 +262,8 @@ DBError DBCatalogMember::Store(bool deleting) {
     error = data->Lock(kNoTimeLimit);
   }
   if (error != 0) return error;
+  // What its host has there comes now, and not under the file's lock: that may be the one of all files, and he may be in this process.
+  if (mode == kAccessNormal && !mInCatalogLock) GetMainRoot(GetFileUser()).NodeExists(GetStoredPath());
   {
     DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
                                                                          : nullptr);
