@@ -52,4 +52,10 @@ private:
   std::unique_ptr<DBLockMgr> mLocks;
 };
 
+// Before the engine of a fixture, it has one lock for all files: as an application starts it that has one thread.
+struct EngineForOneThread {
+  EngineForOneThread() { HBEngine::Startup(false, 16384, nullptr, false, false); }
+  ~EngineForOneThread() { HBEngine::Shutdown(); }
+};
+
 }  // namespace Velmar

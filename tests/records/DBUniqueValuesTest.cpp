@@ -442,5 +442,31 @@ TEST_F(DBUniqueValuesThreadsTest, CommitsTakeFilesInOneOrder) {
   EXPECT_EQ(failure, 0);
 }
 
+struct UniqueValuesOfOneThreadTest : EngineForOneThread, DBUniqueValuesThreadsTest {};
+
+TEST_F(UniqueValuesOfOneThreadTest, CommitsWithOthersDoNotWaitForEachOther) {
+  NOT_FOR_GUESTS("Their hosts commit.");
+  AddFields({{u"Badge", kDataText, 0, DBField::kUnique}});
+  for (char16_t const* code : {u"A", u"B"}) ASSERT_EQ(Add(code), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::atomic<int> failure = 0;
+  auto const work = [&](std::uint64_t row, char16_t const* field) {
+    DBSession own;
+    std::shared_ptr<DBFileUser> theirs;
+    if (own.OpenFileUser(theirs, engine.GetPath()) != 0) return void(failure = -1);
+    for (int n = 0; n < 200 && failure == 0; ++n) {
+      DBTransaction transaction;
+      DBRecordCursor record(*theirs, orders, HBSerialKey<9>(row));
+      DBError error = Put(record, transaction, field, unistring::FromASCII(std::to_string(n)));
+      if (error == 0) error = transaction.Commit();
+      if (error != 0) failure = error.GetCode();
+    }
+  };
+  std::thread other(work, 1, u"Code");
+  work(2, u"Badge");
+  other.join();
+  EXPECT_EQ(failure, 0);
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -490,13 +490,9 @@ TEST_F(SealedByGuestTest, TheFirstSetOfAnAdministratorStays) {
   EXPECT_EQ(DBPrivileges(*remote, key).GetName().ToUTF8(), "Clerks");
 }
 
-// All files of an engine that was started for one thread have one lock, which the host needs for his answer.
-struct StartedForOneThread {
-  StartedForOneThread() { HBEngine::Startup(false, 16384, nullptr, false, false); }
-  ~StartedForOneThread() { HBEngine::Shutdown(); }
-};
-struct GuestsOfOneThreadTest : StartedForOneThread, SharedShop {};
+struct GuestsOfOneThreadTest : EngineForOneThread, SharedShop {};
 
+// The host needs the one lock of all files for his answer.
 TEST_F(GuestsOfOneThreadTest, MakeWhatTheirHostHasNotSentYet) {
   DBSession hers(DBAuthenticationInfo(u"Admin", u""));
   std::shared_ptr<DBFileUser> remote;

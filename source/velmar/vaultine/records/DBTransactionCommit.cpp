@@ -923,12 +923,9 @@ DBError DBTransaction::LockIndexes(File& file) {
   if (fileUser.IsRemote()) return 0;
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
-    bool const sharesFiles = HBEngine::sEngine->MultithreadedAccess();
     HBKey<15> path;
-    path.Concat(key, KIndex);
-    if (sharesFiles) path.Append(KEnd);
-    table.indexLock.emplace(DBLockUser(fileUser, mLockId), DBLock::MakePath(fileUser, path),
-                            sharesFiles ? kDBLockR : kDBLockX);
+    path.Concat(key, KIndex, KEnd);
+    table.indexLock.emplace(DBLockUser(fileUser, mLockId), DBLock::MakePath(fileUser, path), kDBLockR);
     bool const waits = !BuildsIndex::IsHere(fileUser.GetMainFile(), key);
     if (DBError const error = table.indexLock->Lock(waits ? kMostWait : 0); error != 0) {
       table.indexLock.reset();
