@@ -922,6 +922,12 @@ TEST_F(VQLQueryTest, ChangesAreWhole) {
       {"UPDATE shared SET rate = 7, name = 'long'", "INSERT INTO shared (rate, name) VALUES (7, 'long')",
        "UPDATE shared SET rate = 7, id = 1 WHERE id = 2"},
       "SELECT * FROM shared", "1,,5,10|2,,5,10");
+  // A record that is left out takes its own along.
+  Ask("UPDATE shared SET rate = 10 + id, name = CASE WHEN id = 1 THEN 'ab' ELSE 'long' END");
+  EXPECT_EQ(Ask("SELECT * FROM shared"), "1,ab,11,22|2,,11,22");
+  Ask("INSERT INTO shared (id, rate, name) VALUES (3, 20, 'c'), (4, 30, 'long')");
+  EXPECT_EQ(Ask("SELECT * FROM shared"), "1,ab,20,40|2,,20,40|3,c,20,40");
+  Ask("DELETE FROM shared WHERE id = 3");
   // Or enters from what its records have.
   Ask("CREATE TABLE visits (id INT UNIQUE, name VARCHAR(3), latest INT GLOBAL)");
   EnterByItself(u"visits", u"latest", u"10 * id");

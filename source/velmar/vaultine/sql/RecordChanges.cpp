@@ -94,6 +94,7 @@ int ContainerExpr::Solve(Value& result) {
 
 // Of the whole table: some are entered from others.
 void RecordChange::KeepGlobals(TableInfo const& table) {
+  mWrittenGlobals.clear();
   auto const isGlobal = [](DBField const& field) {
     return field.HasOptions(DBField::kGlobal) && field.GetFieldType() == DBField::kDataField;
   };
@@ -106,9 +107,14 @@ void RecordChange::KeepGlobals(TableInfo const& table) {
   DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
   fields.SetIgnorePrivileges(true);
   while (DBField const* const field = fields.GetNext()) {
+    bool const isWritten = field->HasAnyOfOptions(kFollowsOthers) ||
+                           std::any_of(mTargets.begin(), mTargets.end(), [&](TargetField const& target) {
+                             return target.column->key == field->GetKey();
+                           });
     for (std::int16_t i = 1; isGlobal(*field) && i <= field->GetMaxRepetitions(); ++i) {
       DBFieldSpec const place(table.GetKey(), HBSerialKey<5>(field->GetKey()), i);
       mGlobals.emplace_back(place, ReadValue(record, place, *field));
+      if (isWritten) mWrittenGlobals.push_back(place);
     }
   }
   mGlobalsOfGuest.reset();
@@ -137,9 +143,23 @@ void RecordChange::PutGlobalsBack() {
   MemoryReserve const reserve;  // the statement may have failed for want of it
   DBTableProxy& table = GetFileUser().GetTableProxy(mGlobals.front().first.GetTableKey());
   if (mGlobalsOfGuest && !table.GetFileUser().HasFile()) return PutGlobalsBackWithoutHost(table);
+  PutGlobals(std::exchange(mGlobals, {}));
+}
+
+RecordChange::Globals RecordChange::ReadGlobals() {
+  Globals now;
+  for (DBFieldSpec const& place : mWrittenGlobals) {
+    DBRecordCursor record(GetFileUser(), place.GetTableKey());
+    record.SetAccessFlags(kAsEngine);
+    now.emplace_back(place, ReadValue(record, place, DBField(GetFileUser(), place)));
+  }
+  return now;
+}
+
+void RecordChange::PutGlobals(Globals former) {
   std::vector<HBSerialKey<5>> const none;
   DBTransaction transaction;
-  for (auto& [place, value] : std::exchange(mGlobals, {})) {
+  for (auto& [place, value] : former) {
     DBField const field(GetFileUser(), place);
     DBRecordCursor record(GetFileUser(), place.GetTableKey());
     record.SetAccessFlags(kAsEngine);
@@ -247,6 +267,7 @@ void InsertStatement::AddRow(std::vector<Expression*> values) {
 DBError InsertStatement::AddRecord(auto&& write) {
   DBTransaction& transaction = *GetEnv().transaction;
   DBRecordCursor& cursor = mTable->GetCursor();
+  Globals globals = ReadGlobals();
   BeginRecord(*mTable);
   mHeldRows.push_back(0);  // so that one that is there is known, also when memory ends
   if (DBError const error = cursor.Create(transaction); error != 0) {
@@ -263,6 +284,7 @@ DBError InsertStatement::AddRecord(auto&& write) {
   }
   static_cast<void>(transaction.RemoveRow(cursor));
   mHeldRows.pop_back();
+  PutGlobals(std::move(globals));
   NoteFailure(error);
   return 0;
 }
@@ -355,6 +377,7 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
     NoteFailure(loss);
     return false;
   }
+  Globals globals = ReadGlobals();
   BeginRecord(table);
   for (std::size_t i = 0; i < mTargets.size(); ++i) {
     DBError const error = Put(table, mTargets[i], values[i]);
@@ -366,6 +389,7 @@ bool UpdateStatement::Write(TableInfo& table, Value const* values) {
       PutBack(table, mFormer.back());
       mFormer.pop_back();
     }
+    PutGlobals(std::move(globals));
     return false;
   }
   return true;

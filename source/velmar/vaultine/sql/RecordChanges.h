@@ -53,7 +53,10 @@ protected:
     GetEnv().writes = true;
   }
   void KeepGlobals(TableInfo const& table);  // before the first record
-  void BeginRecord(TableInfo& table);        // before it gets its first value, or is made
+  // Those that the next record may change, as they are now: it may be left out.
+  Globals ReadGlobals();
+  void PutGlobals(Globals former);
+  void BeginRecord(TableInfo& table);  // before it gets its first value, or is made
   DBError Put(TableInfo& table, TargetField const& target, Value const& value);
   void NoteFailure(DBError const& error);
   DBError Finish();  // the result, when all was tried
@@ -65,6 +68,7 @@ private:
   DBError PutValue(TableInfo& table, TargetField const& target, Value const& value);
   void PutGlobalsBackWithoutHost(DBTableProxy& table);
 
+  std::vector<DBFieldSpec> mWrittenGlobals;               // by each record; the others may be large
   std::optional<Velmar::HBTempPosition> mGlobalsOfGuest;  // with their results, as mGlobals
   DBError mRowError;
   DBData mData;

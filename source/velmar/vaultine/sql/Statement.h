@@ -87,8 +87,9 @@ protected:
   DBFileUser& mFileUser;
   std::int64_t mResultSize = 0;
   HBSerialKey<9> mLastModifiedRow = KUnknown;
-  std::vector<std::uint64_t> mHeldRows;                  // that were free before it ran, or not there
-  std::vector<std::pair<DBFieldSpec, DBData>> mGlobals;  // as they were then
+  std::vector<std::uint64_t> mHeldRows;  // that were free before it ran, or not there
+  using Globals = std::vector<std::pair<DBFieldSpec, DBData>>;
+  Globals mGlobals;  // as they were then
 
 private:
   int RunInMoments(RowQuery& query);
