@@ -1305,4 +1305,41 @@ TEST_F(DBExternalChangesTest, NewRecordsGoOnAfterASleep) {
   ::setenv("TMPDIR", "/tmp", 1);
 }
 
+// Others may give out the same numbers there, and after a sleep the record is another row of the source.
+TEST_F(DBExternalChangesTest, NewRecordsKeepNumbersThatOthersHaveAfterASleep) {
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, n INT); INSERT INTO t(n) VALUES(8)");
+  HBSerialKey<5> const table = Import(u"t");
+  {
+    DBSchema schema(*file);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
+    ASSERT_EQ(fields.Open(), 0);
+    DBField number(fields, fields.GetKeyByName(u"n"));
+    ASSERT_EQ(number.Open(), 0);
+    number.SetOptions(number.GetOptions() | DBField::kEnterSerial);
+    ASSERT_EQ(number.SetNextSerialValue(u"7"), 0);
+    ASSERT_EQ(number.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window;
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    DBTransaction givenUp;
+    EXPECT_EQ(DBRecordCursor(*file, table).Create(givenUp), 0);
+    givenUp.Abort();
+    EXPECT_EQ(DBRecordCursor(*file, table).Create(window.work), 0);
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    file.reset();
+  }
+  Window window;
+  ASSERT_EQ(window.RestoreFromHibernation(), 0);
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(n) FROM shop.t"), "8,8");
+  ::setenv("TMPDIR", "/tmp", 1);
+}
+
 }  // namespace Velmar

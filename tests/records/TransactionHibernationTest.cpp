@@ -6,6 +6,7 @@
 #include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
 #include "../support/MachineClock.h"
+#include "DBIndexTree.h"
 #include "DBPrivileges.h"
 #include "DBTableAlias.h"
 #include "WhileRecordsChange.h"
@@ -1257,8 +1258,10 @@ TEST_F(TransactionHibernationTest, ANewRecordKeepsItsNumberWhenItsProcessIsKille
 // It gives their serial numbers out once more.
 TEST_F(TransactionHibernationTest, NewRecordsHaveNumbersOfTheirOwnWhenABackupTakesThePlaceOfTheirFile) {
   UniversalPath const backup = engine.GetPath("Backup.jkd12");
-  for (bool const isGiven : {false, true}) {
-    SCOPED_TRACE(isGiven);
+  for (int const i : {0, 1, 2}) {
+    SCOPED_TRACE(i);
+    bool const isGiven = i != 0;
+    bool const isEdited = i == 2;  // the field, so that its index can't be built
     ASSERT_EQ(file->Copy(backup), 0);
     std::string const number =
         FieldOf(DBRecordCursor(*file, orders), u"Number").GetNextSerialValue().ToUTF8();
@@ -1266,8 +1269,15 @@ TEST_F(TransactionHibernationTest, NewRecordsHaveNumbersOfTheirOwnWhenABackupTak
     ASSERT_EQ(session.CloseFileUser(file), 0);
     ASSERT_NO_FATAL_FAILURE(GoBackTo(backup));
     if (isGiven) AddOrder(u"Gus", u"1", u"1");
+    DBField const field = FieldOf(DBRecordCursor(*file, orders), u"Number");
+    DBIndexTree(file->GetMainFile(), orders, field.GetKey()).Delete(0xF);
+    HBKey<30> path;
+    path.Concat(orders, KCatalog, KItems, field.GetKey());
+    DBLock edit(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, path), kDBLockW);
+    ASSERT_EQ(isEdited ? edit.Lock(0) : 0, 0);
     Window window;
     ASSERT_NO_FATAL_FAILURE(Restore(window));
+    ASSERT_EQ(isEdited ? edit.Unlock(0) : 0, 0);
     // A host gives rows numbers far ahead, and nothing tells there that somebody has got the same.
     EXPECT_EQ(window.restored, isGiven && !hers->IsRemote() ? 307 : 0);
     EXPECT_EQ(GetOfHers(newRow, u"Number"), number);

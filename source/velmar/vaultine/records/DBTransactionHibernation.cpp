@@ -246,8 +246,24 @@ void SaveNumbers(DBTableProxy& table, DBHeldRows const& held, HBPosition& saved)
   });
 }
 
-// A new record is in no index before its commit.
+// While an index can't be built, as when somebody edits its field.
+bool IsInRecords(DBRecordCursor const& record, DBField const& field, HBAbstractKey const& key) {
+  DBTableProxy const& table = record.GetTableProxy();
+  DBRecordCursor other(table.GetFileUser(), table.GetTableKey());
+  other.SetAccessFlags(kAsEngine | DBCursor::kInFile);
+  HBKey<255> known;
+  while (other.GetNext()) {
+    DBTempDataPtr number;
+    if (other.GetData(*number, DBFieldSpec(other.GetTableAliasKey(), field.GetKey()), field) != 0) continue;
+    DBMetaTree::MakeIndexKey(known, *number, field);
+    if (known == key) return true;
+  }
+  return false;
+}
+
+// A new record is in no index before its commit. One of a source has another row number after each sleep, and that tells nothing.
 bool HasNumberOfAnother(DBRecordCursor const& record) {
+  if (record.GetTableProxy().IsForeignTable()) return false;
   bool isFound = false;
   ForEachSerialField(record.GetTableProxy(), [&](DBField const& field) {
     DBTempDataPtr number;
@@ -259,8 +275,12 @@ bool HasNumberOfAnother(DBRecordCursor const& record) {
     DBRidList rows(false);
     DBField indexed(field.GetFieldCatalog(), field.GetKey());
     DBMetaTree::MakeIndexKey(key, *number, field);
-    isFound |= DBIndexTree::Open(entries, indexed, DBIndexTree::kByValue) == 0 &&
-               rows.Initialize(entries, key, false);
+    DBError const error = DBIndexTree::Open(entries, indexed, DBIndexTree::kByValue);
+    if (error == 0) {
+      isFound |= rows.Initialize(entries, key, false);
+    } else if (error != kErrorNoIndex) {
+      isFound = isFound || IsInRecords(record, field, key);
+    }
   });
   return isFound;
 }
