@@ -377,6 +377,7 @@ TEST(DirectoryTest, FoldersAreMadeWalkedAndDeleted) {
   EXPECT_EQ(folder.Create(), 20405);
   ASSERT_EQ(folder.CreateIfNotExists(), 0);
   EXPECT_EQ(folder.Create(), 20406);
+  EXPECT_EQ(Directory(UniversalPath(u"plain.txt")).CreateIfNotExists(), 0);  // the working folder
   for (char const* name : {"top.txt", "a/one.TXT", "a/b/two.txt", "a/b/three.dat"}) {
     ASSERT_EQ(File(root.Get(name)).Create(), 0);
   }

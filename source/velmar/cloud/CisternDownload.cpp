@@ -21,12 +21,6 @@ bool StaysBelow(UniversalPath const& path) {
   return !climbs(path.GetName());
 }
 
-// That of a plain name is the working folder.
-Error MakeFolderOf(UniversalPath file) {
-  file.SetAbsoluteFrom(GetWorkingFolder());
-  return Directory(file).CreateIfNotExists();
-}
-
 }  // namespace
 
 // Into a file beside the target, which takes its place when all has come.
@@ -38,7 +32,7 @@ Error Cistern::Download(UniversalPath const& local, UniversalPath const& remote,
   if (Error const error = GetKey(remote, type, key); error != 0) return error;
   if (Error const error = GetCustomerKey(secret, mUseHTTPS, customer); error != 0) return error;
   if (!overwrite && (local.Exists() || target.Exists())) return kErrorExistsAlready;
-  if (Error const error = MakeFolderOf(local); error != 0) return error;
+  if (Error const error = Directory(local).CreateIfNotExists(); error != 0) return error;
 
   Loan store(*this);
   ObjectStore::Object object;
@@ -117,7 +111,7 @@ Error Cistern::DownloadFilePart(UniversalPath const& local, UniversalPath const&
   if (type == kContainerFolder) {
     if (Error const error = GetCustomerKey(secret, mUseHTTPS, customer); error != 0) return error;
   }
-  if (Error const error = MakeFolderOf(local); error != 0) return error;
+  if (Error const error = Directory(local).CreateIfNotExists(); error != 0) return error;
   Loan store(*this);
   ObjectStore::Object object;
   if (store->Head(key, customer, object) != 0) return Fail(store, "DownloadFilePart", key, kErrorStoreFailed);

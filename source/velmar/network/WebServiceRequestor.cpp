@@ -193,9 +193,7 @@ Error WebServiceRequestor::GetFile(std::string const& path, Headers const& heade
                                    std::uint32_t timeout) {
   if (!Begin()) return kErrorBadReply;
   if (destination.Exists()) return kErrorExistsAlready;
-  UniversalPath place = destination;
-  place.SetAbsoluteFrom(GetWorkingFolder());  // a plain name has no folder that could be made
-  Error error = Directory(place).CreateIfNotExists();
+  Error error = Directory(destination).CreateIfNotExists();
   File made(destination);
   if (error == 0) error = made.Create();
   if (error == 0) error = made.Open(File::kPermissionWrite);

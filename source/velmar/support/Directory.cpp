@@ -116,6 +116,7 @@ Error Directory::CreateIfNotExists() { return Exists() ? Error() : CreateAll(); 
 
 Error Directory::CreateAll() {
   if (!mSet) return kErrorDoesNotExist;
+  if (mPath.StdioPath().empty()) return 0;  // of a plain file name it is the working folder
   std::error_code error;
   fs::create_directories(mPath.StdioPath(), error);
   return Exists() ? 0 : error ? ErrorForCode(error) : kErrorExistsAlready;
