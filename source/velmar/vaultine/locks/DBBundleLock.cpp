@@ -7,6 +7,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/btree/HPosInfo.h"
+#include "vaultine/locks/AskPatiently.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -52,16 +53,12 @@ bool DBBundleLock::IsLost(DBFileUser const& fileUser) const {
 // Who puts something into its place may be a guest whose machine falls asleep just then.
 DBError DBBundleLock::Create(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
                              HBAbstractKey const& key, DBLockType type, HBAbstractKey* modCount) {
-  constexpr std::int64_t kMostSeconds = 30;
   LockOrder::AssertMayWait();
-  MicroTick const start = MicroTick::CurrentTick();
-  for (;;) {
-    DBError const error = Try(outBundle, fileUser, key, type, modCount);
-    if (error != kErrorLockConflict || start.DiffCurrentMicroSecs() >= kMostSeconds * 1000000) return error;
+  auto const isPassing = [](DBError const& error) {
     DBLockError conflict(error.GetCode());
-    if (!conflict.Retrieve(error) || !conflict.IsPassing()) return error;
-    Thread::Sleep(5);
-  }
+    return conflict.Retrieve(error) && conflict.IsPassing();
+  };
+  return AskPatiently([&] { return Try(outBundle, fileUser, key, type, modCount); }, 5, isPassing);
 }
 
 DBError DBBundleLock::Await(std::unique_ptr<DBBundleLock>& outBundle, DBFileUser const& fileUser,
