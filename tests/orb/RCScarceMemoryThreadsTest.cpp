@@ -1,4 +1,5 @@
 #include <dlfcn.h>
+#include <pthread.h>
 #include <sys/socket.h>
 
 #include <atomic>
@@ -14,6 +15,7 @@ std::atomic<bool> sIsScarce = false;
 thread_local bool sServesNobody =
     false;  // the ORB's thread, which has asked for the next line, or for more of one that has ended
 thread_local bool sFindsNone = false;
+std::atomic<bool> sHasThreads = true;
 }  // namespace
 
 extern "C" [[gnu::visibility("default")]] int accept(int socket, sockaddr* address, socklen_t* length) {
@@ -31,6 +33,11 @@ extern "C" [[gnu::visibility("default")]] int shutdown(int socket, int how) noex
   static auto* const real = reinterpret_cast<decltype(&shutdown)>(::dlsym(RTLD_NEXT, "shutdown"));
   sFindsNone = false;
   return real(socket, how);
+}
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread, pthread_attr_t const* how,
+                                                             void* (*work)(void*), void* what) noexcept {
+  static auto* const real = reinterpret_cast<decltype(&pthread_create)>(::dlsym(RTLD_NEXT, "pthread_create"));
+  return sHasThreads ? real(thread, how, work, what) : EAGAIN;
 }
 
 bool IsMemoryRefused() noexcept { return sFindsNone || (sIsScarce && sServesNobody); }
@@ -76,6 +83,26 @@ TEST(RCScarceMemoryThreadsTest, WhoCantBeAnsweredLosesHisLine) {
                       [](RCNetworkStack& stack) { stack.Register<Starves>(kStarves, "Starves"); });
   guest.Tell(RCNetworkStack::GetListeningPort());
   EXPECT_EQ(guest.Read(), kErrorHostLost);
+}
+
+// The ORB only says so in its log.
+TEST(RCScarceMemoryThreadsTest, WhoFindsNoThreadToListenWithHearsOfIt) {
+  TestGuest guest;
+  TestCertificates::Get().Use();
+  RCNetworkStack::SetListening(RCNetworkStack::kListensPlainly);
+  RCNetworkStack::SetListeningPort(0);
+  OpenHouse house;
+  RCNetworkStack stack{{}};
+  TestCalls::Register(stack);
+  stack.SetCallRules(&house);
+  sHasThreads = false;
+  EXPECT_NE(stack.Initialize(false), 0);
+  sHasThreads = true;
+  EXPECT_EQ(stack.Initialize(false), 0);
+  EXPECT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
+  EXPECT_EQ(stack.Uninitialize(), 0);
+  stack.SetCallRules(nullptr);
+  house.Forget();
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <system_error>
+#include <thread>
 #include <vector>
 
 #include <openssl/ssl.h>
@@ -211,8 +213,22 @@ std::string RCNetworkStack::GetObjectName(RCJKD12_ptr object) const {
   return {};
 }
 
+// The ORB listens on a thread of its own. Where the system gives none it says so in its log alone, and nobody would get in.
+static void WaitForThread() {
+  constexpr int kMostTries = 100;
+  for (int i = 1;; ++i) {
+    try {
+      return std::thread([] {}).join();
+    } catch (std::system_error const&) {
+      if (i == kMostTries) throw CORBA::NO_RESOURCES();
+    }
+    Thread::Sleep(10);  // others end meanwhile
+  }
+}
+
 void RCNetworkStack::ORBHolder::Activate(RCNetworkStack& stack) {
   SignalBlock const signals;
+  WaitForThread();
   CORBA::Object_var object = orb->resolve_initial_references("omniINSPOA");
   PortableServer::POA_var const root = PortableServer::POA::_narrow(object);
   PortableServer::POAManager_var manager = root->the_POAManager();
