@@ -103,6 +103,34 @@ TEST_F(DBFontCatalogTest, TextsKeepTheirFontsInOtherFiles) {
   EXPECT_NE(text.find("Nowhere Serif"), text.npos) << text;
 }
 
+// To look for all fonts of a file takes a while, in which somebody else may bring one more.
+TEST_F(DBFontCatalogTest, TextsKeepFontsThatCameWhileTheOthersWereLookedFor) {
+  std::shared_ptr<DBFileUser> letters, theirs;
+  ASSERT_EQ(session.CreateFileUser(letters, engine.GetPath("Letters.jkd12")), 0);
+  ASSERT_EQ(letters->SetShareable(true), 0);
+  DBSession others;
+  ASSERT_EQ(others.OpenFileUser(theirs, engine.GetPath("Letters.jkd12")), 0);
+  auto const add = [](DBFileUser& user, int number) {
+    std::uint16_t font = 0;
+    EXPECT_TRUE(user.GetFontCatalog().SearchForBestMatch(
+        u"Font " + unistring::FromASCII(std::to_string(number)), SystemFontID::kRoman, font, true));
+    return font;
+  };
+  constexpr int kUsual = 30;
+  for (int i = 0; i < kUsual; ++i) add(*letters, i);
+  DBFontMapper& fonts = letters->GetFontMapper();
+  for (int i = kUsual; i < kUsual + 5; ++i) {
+    std::uint16_t font = 0;
+    fonts.ClearCachedMapping();
+    std::thread adding([&] { font = add(*theirs, i); });
+    fonts.MapToSystem(0);
+    adding.join();
+    session.ProcessNotifications();
+    std::uint16_t const here = file->GetFontMapper().MapFromFile(fonts, font);
+    EXPECT_EQ(file->GetFontMapper().GetFamilyName(here), fonts.GetFamilyName(font));
+  }
+}
+
 // Somebody may keep changes off the file for minutes, also since a font was begun. Nobody who reads a text waits for the end of that, and
 // texts that come after it have their fonts.
 TEST_F(DBFontCatalogTest, NobodyWaitsForWhoeverKeepsFontsAsTheyAre) {

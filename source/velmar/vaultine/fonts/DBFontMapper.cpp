@@ -37,7 +37,8 @@ DBFontMapper::Mapping DBFontMapper::Map(DBFontEntry const& entry) {
 
 void DBFontMapper::UpdateCache() const {
   DBFontCatalog& catalog = mFileUser.GetFontCatalog();
-  if (!mToSystem.empty() && catalog.GetModCount() == mModCount) return;
+  HBSerialKey<9> const modCount = catalog.GetModCount();  // others may add fonts while these are looked for
+  if (!mToSystem.empty() && modCount == mModCount) return;
   DBMemberTypedIterator<DBFontEntry> entries(catalog, DBCatalog::kByKey);
   while (DBFontEntry const* const entry = entries.GetNext()) {
     std::uint16_t const font = entry->GetFontId();
@@ -46,7 +47,7 @@ void DBFontMapper::UpdateCache() const {
     mToSystem.emplace(font, mapping);
     mFromSystem.emplace(mapping.font, font);
   }
-  mModCount = catalog.GetModCount();
+  mModCount = modCount;
 }
 
 void DBFontMapper::ClearCachedMapping() {
