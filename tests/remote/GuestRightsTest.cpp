@@ -701,6 +701,29 @@ TEST_F(GuestRightsTest, WhoMayCreateScriptsDoesSoAsAGuest) {
   EXPECT_TRUE(names.GetKeyByName(u"Clean up") == KUnknown);
 }
 
+// There each change is in the file at once, and a guest has only a copy of it.
+TEST_F(GuestRightsTest, GuestsHearOfScriptsThatAreChangedInPlace) {
+  AddGuest(u"Max", u"oak", DBPrivileges::KFullAccess());
+  Guest max(path, u"Max", u"oak");
+  ASSERT_EQ(max.error, 0);
+  Scripts own(*file), his(*max.file);
+  ASSERT_EQ(own.Add(u"Report"), 0);
+  max.session.ProcessNotifications();
+  EXPECT_EQ(his.GetMemberCount(), 1u);
+  own.SetAccessMode(DBCatalogCommon::kAccessDirect);
+  his.SetAccessMode(DBCatalogCommon::kAccessDirect);
+  ASSERT_EQ(own.Rename(u"Report", u"Monthly report"), 0);
+  max.session.ProcessNotifications();
+  EXPECT_FALSE(his.GetKeyByName(u"Monthly report") == KUnknown);
+  ASSERT_EQ(own.Open(), 0);
+  ASSERT_EQ(own.Add(u"Clean up"), 0);
+  ASSERT_EQ(own.Commit(), 0);
+  max.session.ProcessNotifications();
+  EXPECT_FALSE(his.GetKeyByName(u"Clean up") == KUnknown);
+  EXPECT_EQ(his.Open(), kErrorNotChangeable);
+  EXPECT_EQ(his.Rename(u"Clean up", u"Mine"), kErrorNotChangeable);
+}
+
 // Whoever enters texts adds their fonts. Those that there are stay as they are, since texts name them by their numbers.
 TEST_F(GuestRightsTest, GuestsEnterTextsInNewFonts) {
   DBData text;

@@ -99,6 +99,8 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   MemoryReserve const reserve;  // half an edit would count as one
   AccessMode const mode = GetAccessMode();
   if (mode == kAccessDirect && !mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
+  if (mode == kAccessDirect && mFileUser.IsRemote())
+    return kErrorNotChangeable;  // a guest has only a copy of it
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
   } else {
@@ -145,7 +147,8 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
     return error;
   }
   mFileUser.NotifyCatalogChange(mPath, false);
-  DBFile* const file = GetAccessMode() == kAccessNormal ? mFileUser.GetMainFile() : nullptr;
+  bool const isInFile = GetAccessMode() == kAccessNormal || GetAccessMode() == kAccessDirect;
+  DBFile* const file = isInFile ? mFileUser.GetMainFile() : nullptr;
   return file ? HardenChanges(*file) : Error(0);
 }
 
@@ -294,6 +297,10 @@ DBError DBCatalog::PutInPlace(bool onlyData) {
   if (mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(mFileUser.GetMainFile(), GetPatience(mFileUser)); error != 0)
       return error;
+  }
+  if (mode == kAccessDirect) {
+    // It is there already, and nobody has heard of it.
+    return DBFile::SchemaChange(mFileUser.GetMainFile()).End();
   }
   if (KeepsChangesApart()) {
     DBFile::SchemaChange change(mode == kAccessNormal ? mFileUser.GetMainFile() : nullptr);

@@ -118,6 +118,8 @@ DBError DBCatalogMember::DoOpen() {
   AccessMode const mode = GetAccessMode();
   // There every value is in the file as soon as it is set, and no commit asks for rights.
   if (mode == kAccessDirect && !fileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
+  if (mode == kAccessDirect && fileUser.IsRemote())
+    return kErrorNotChangeable;  // a guest has only a copy of it
   if (mCatalog->IsOpen()) {
     HBPosition const source = GetRoot();
     HBPosition probe;
@@ -262,11 +264,13 @@ DBError DBCatalogMember::Store(bool deleting) {
     error = data->Lock(kNoTimeLimit);
   }
   if (error != 0) return error;
+  // What was changed there in place is told by it, too.
+  bool const isInFile = (mode == kAccessNormal || mode == kAccessDirect) && !mInCatalogLock;
+  DBFile* const file = isInFile ? GetFileUser().GetMainFile() : nullptr;
   // What its host has there comes now, and not under the file's lock: that may be the one of all files, and he may be in this process.
-  if (mode == kAccessNormal && !mInCatalogLock) GetMainRoot(GetFileUser()).NodeExists(GetStoredPath());
+  if (file) GetMainRoot(GetFileUser()).NodeExists(GetStoredPath());
   {
-    DBFile::SchemaChange change(mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile()
-                                                                         : nullptr);
+    DBFile::SchemaChange change(file);
     if (mLock && mLock->IsLost(GetFileUser())) {
       error = kErrorHostLost;
     } else {
@@ -286,7 +290,6 @@ DBError DBCatalogMember::Store(bool deleting) {
   }
   DropCopies();
   Close();
-  DBFile* const file = mode == kAccessNormal && !mInCatalogLock ? GetFileUser().GetMainFile() : nullptr;
   return file ? HardenChanges(*file) : Error(0);
 }
 
