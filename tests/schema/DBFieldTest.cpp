@@ -353,11 +353,12 @@ TEST_F(DBFieldTest, MakesNamesThatNobodyHas) {
     DBCatalogUniqueDisplayName(truncates ? 9 : 100, taken).MakeName(name, asCopy, truncates);
     EXPECT_EQ(name, made);
   }
-  unistring const longest(96, u'x');
-  for (taken = {longest}; taken.size() < 300;) {
-    unistring name = longest;
-    DBCatalogUniqueDisplayName(100, taken).MakeName(name, false, false);
-    ASSERT_TRUE(taken.insert(name).second);
+  for (unistring const& usual : {unistring(96, u'x'), unistring(u"Photo 20240517130512123456")}) {
+    for (taken = {usual}; taken.size() < 300;) {
+      unistring name = usual;
+      DBCatalogUniqueDisplayName(100, taken).MakeName(name, false, false);
+      ASSERT_TRUE(taken.insert(name).second);
+    }
   }
 }
 

@@ -271,6 +271,9 @@ void DBUniqueName::MakeName(unistring& name, bool resourceSeparator, bool trunca
     std::uint64_t current = 0;
     if (found != unistring::npos && found + separator.size() < name.size()) {
       current = name.ExtractTrailingNumber(found + separator.size(), number);
+      constexpr std::size_t kMostDigits = 18;
+      if (name.size() - number > kMostDigits)
+        current = 0;  // more would come out as the same number each time
     }
     bool numbers = true;
     if (found == unistring::npos || (current == 0 && found + separator.size() != name.size())) {
