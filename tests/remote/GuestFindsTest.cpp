@@ -1201,6 +1201,74 @@ TEST_F(GuestFindsTest, ValueListsHaveWhatAGuestHasNotDeletedYet) {
   EXPECT_TRUE(InCopy(hasMia));
 }
 
+// So value lists read them, which others of his process have, too.
+TEST_F(GuestFindsTest, OrdersInTheFileLeadWhereTheyDidBeforeTheirUserChangedThem) {
+  AddOrder(u"Mia", u"90", u"1");
+  AddOrder(u"Zoe", u"90", u"1");
+  Users users(*this, {u"Admin", u""});
+  for (DBFileUser* const user : {users.local.get(), users.guest.get()}) {
+    DBTransaction changes;
+    DBRecordCursor order(*user, all.alias);
+    order.GetEnd();
+    ASSERT_TRUE(order.GetPrev());
+    Rows const zoe{order.GetRowKey().GetValue()};
+    ASSERT_TRUE(order.GetPrev());
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"3"), 0);
+    order.SetAccessFlags(DBCursor::kInFile);
+    EXPECT_EQ(ToRows(DBRelatedSet::Create(order, alike.alias)->GetRowIdList()), zoe);
+    changes.Abort();
+  }
+}
+
+// The size is entered by a code, of which a part comes from another file.
+TEST_F(GuestFindsTest, WhatWasEnteredStaysWhileAFileIsMissing) {
+  std::shared_ptr<DBFileUser> desk;
+  ASSERT_EQ(session.CreateFileUser(desk, engine.GetPath("Desk.jkd12")), 0);
+  DBSchema there(*desk);
+  ASSERT_EQ(there.Open(), 0);
+  Table const notes = AddTable(there, u"Notes", {{u"Who", kDataText}, {u"Mark", kDataText}});
+  HBSerialKey<5> const who = FieldKey(there.GetFieldCatalog(notes.base), u"Who");
+  ASSERT_EQ(there.Commit(), 0);
+  DBTransaction transaction;
+  DBRecordCursor note(*desk, notes.base);
+  ASSERT_EQ(note.Create(transaction), 0);
+  ASSERT_EQ(PutIn(notes, note, transaction, {{u"Who", u"Mia"}, {u"Mark", u"x"}}), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+  HBSerialKey<5> const alias = AddNotesOf(*desk, notes.base, schema);
+  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+  ASSERT_EQ(relation.Create(), 0);
+  ASSERT_EQ(relation.SetTables(all.alias, alias), 0);
+  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(*file, u"Customer"), who));
+  ASSERT_EQ(relation.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  AddFields({{u"Code", kDataText, DBField::kUnstored, 0, u"Quantity & Notes::Mark"}});
+  ASSERT_EQ(schema.Open(), 0);
+  Table const sizes = AddTable(schema, u"Sizes", {{u"Code", kDataText}, {u"Name", kDataText}});
+  Relate(schema, all, sizes, {{u"Code", u"Code"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  AddFields(
+      {{u"Size", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"Sizes::Name"}});
+  DBRecordCursor size(*file, sizes.base);
+  ASSERT_EQ(size.Create(transaction), 0);
+  ASSERT_EQ(PutIn(sizes, size, transaction, {{u"Code", u"90x"}, {u"Name", u"large"}}), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  AddOrder(u"Mia", u"90", u"1");
+
+  Users users(*this, {u"Admin", u""});
+  users.sessions[1].SetAutoOpenMode(DBSession::kAutoOpenRestoring);  // no other file
+  DBRecordCursor order(*users.guest, orders);
+  order.GetEnd();
+  ASSERT_TRUE(order.GetPrev());
+  ASSERT_EQ(Get(order, u"Size"), "large");
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"91"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Size"), "large");
+}
+
 // Somebody has deleted it at the host. Those of former releases build no other for a guest.
 TEST_F(GuestFindsTest, ValuesAreThereWithoutAnIndex) {
   class BuildsNone final : public RCTransaction {

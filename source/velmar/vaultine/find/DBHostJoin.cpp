@@ -170,8 +170,8 @@ DBError DBJoin::AskHost(DBAbstractRidList& result, DBAbstractRidList& rows) cons
     AddTo(program, question.given, question.answer);
   } else {
     Projected const projected = GetProjected();
-    DBError const error = DBQueryProgram::LocalProjection(
-        mFileUser, projected.specs, projected.infos, mStep.from, rows, program.GetRoot(), question.given);
+    DBError const error =
+        Project(MakeGivenCursor(), projected.specs, projected.infos, rows, program.GetRoot(), question.given);
     if (error != 0) return error;
     AddJoin(program, question.given, question.answer);
   }

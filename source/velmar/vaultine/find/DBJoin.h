@@ -59,6 +59,12 @@ public:
                                  HBSerialKey<5> const& table, HBPosition& projected, bool upwards,
                                  HBSerialKey<9>& row);
 
+  // As DBQueryProgram::LocalProjection does, with the access flags of a cursor on the table.
+  static DBError Project(DBRecordCursor record, std::vector<DBFieldSpec> const& specs,
+                         std::vector<DBJoinFieldInfo> const& infos, DBAbstractRidList& rows,
+                         HBPosition& position, HBAbstractKey const& key, BloomFilter* filter = nullptr,
+                         bool addToFilter = false);
+
   // Whether an index entry stands for a value by which rows can be related.
   static bool IsMatchable(std::string_view key) noexcept;
 

@@ -139,12 +139,10 @@ DBError DBQueryProgram::CreateFieldSpecList(std::vector<DBFieldSpec>& specs,
   return predicates.empty() ? kErrorNoRelationship : 0;
 }
 
-DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFieldSpec> const& specs,
-                                        std::vector<DBJoinFieldInfo> const& infos,
-                                        HBSerialKey<5> const& table, DBAbstractRidList& rows,
-                                        HBPosition& position, HBAbstractKey const& key, BloomFilter* filter,
-                                        bool addToFilter) {
-  DBRecordCursor record(fileUser, table);
+DBError DBJoin::Project(DBRecordCursor record, std::vector<DBFieldSpec> const& specs,
+                        std::vector<DBJoinFieldInfo> const& infos, DBAbstractRidList& rows,
+                        HBPosition& position, HBAbstractKey const& key, BloomFilter* filter,
+                        bool addToFilter) {
   DBRowReader reader(record);
   Projector projector(record, reader, specs, infos, 0, position, key);
   Task task(kFinding, Task::kCancellable, 0, 0);
@@ -156,6 +154,15 @@ DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFiel
     error = projector.Add(filter, addToFilter);
   }
   return error;
+}
+
+DBError DBQueryProgram::LocalProjection(DBFileUser& fileUser, std::vector<DBFieldSpec> const& specs,
+                                        std::vector<DBJoinFieldInfo> const& infos,
+                                        HBSerialKey<5> const& table, DBAbstractRidList& rows,
+                                        HBPosition& position, HBAbstractKey const& key, BloomFilter* filter,
+                                        bool addToFilter) {
+  return DBJoin::Project(DBRecordCursor(fileUser, table), specs, infos, rows, position, key, filter,
+                         addToFilter);
 }
 
 DBError DBQueryProgram::LocalProjection(DBRecordCursor const& cursor, std::int16_t repetition,
