@@ -890,7 +890,8 @@ TEST_F(DBFileReferenceTest, NothingIsMissingBehindAClosedFile) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   EXPECT_EQ(relate(), kErrorFileClosed);
   DBRecordCursor const all(DBResultSet::Create(*file, sales));
-  EXPECT_EQ(DBQuery::FullJoin(all, DBResultSet::Create(*file, more)), kErrorFileClosed);
+  for (HBSerialKey<5> const& table : {occurrence, more})
+    EXPECT_EQ(DBQuery::FullJoin(all, DBResultSet::Create(*file, table)), kErrorFileClosed);
 }
 
 // Nor does what comes from there by way of other records of one's own file.

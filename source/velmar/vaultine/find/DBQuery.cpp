@@ -67,6 +67,7 @@ DBError DBQuery::FullJoin(DBCursor const& cursor, std::shared_ptr<DBResultSet> c
                                              cursor.GetRowSet()->GetRowIdList().GetCount() > kMany, follow)
                            : follow();
   if (error == 0 && stop.HasStopped()) error = kErrorCancelled;
+  if (error == 0) error = table.GetStatus();  // of a file that isn't open
   // To what nobody can read any more nothing was related.
   if (DBError const loss = GetLoss(fileUser); loss != 0) error = loss;
   result->ExcludeAll();
