@@ -227,6 +227,23 @@ TEST_F(LostEditsTest, WhoHasLockedFunctionsWaitsForNoDefinitions) {
   EXPECT_EQ(Get(order, u"Cost"), "28");
 }
 
+// As people at the host do: else nobody could edit the fields of a table in which there is always somebody who changes a record.
+TEST_F(LostEditsTest, WaitForWhoeverChangesARecordForAMoment) {
+  HBKey<15> records(orders);
+  records.Append(KItems);
+  DBTransaction changes;
+  DBRecordCursor order(*tom, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Price", u"1"), 0);
+  constexpr std::uint32_t kPatience = 60;
+  DBLock all(DBLockUser(*eve, 0), DBLock::MakePath(*eve, records), kDBLockW);
+  EXPECT_EQ(all.Lock(0), kErrorLockConflict);
+  std::thread edit([&] { EXPECT_EQ(all.Lock(kPatience), 0); });
+  Thread::Sleep(100);
+  changes.Abort();
+  edit.join();
+  EXPECT_EQ(all.Unlock(0), 0);
+}
+
 // Somebody may still have the file whose session has gone.
 TEST_F(LostEditsTest, NobodyIsLoggedInAgainWithoutASession) {
   alignas(DBSession) unsigned char place[sizeof(DBSession)];

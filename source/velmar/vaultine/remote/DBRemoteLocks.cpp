@@ -591,6 +591,11 @@ bool IsRecord(HBAbstractKey const& key) {
   if (key.SubKeyCount() == 3) key.Extract(part, 2);
   return part == KItems && IsBaseTableKey(key);
 }
+bool AreAllRecords(HBAbstractKey const& key) {
+  HBKey<255> part(KNull);
+  if (key.SubKeyCount() == 2) key.Extract(part, 2);
+  return part == KItems && IsBaseTableKey(key);
+}
 
 class RemoteLocks final : public DBLockRemote {
 public:
@@ -642,9 +647,10 @@ public:
   void AskAfter(DBLockUser const& guest) override { guest.GetConnection()->CheckIfSilent(); }
 
 private:
+  // Who has a record, or edits definitions, may do so for long, and nobody waits for him. But all records of a table are mostly free soon.
   static DBError Ask(DBLockType type, DBLockUser const& user, DBLockPathPtr const& path,
                      std::uint32_t timeout, DBLockArgs const* args) {
-    return AskAgain(timeout, type != kDBLockW, [&] {
+    return AskAgain(timeout, type != kDBLockW || AreAllRecords(path->GetKey()), [&] {
       return DBRemoteLock(user, path->GetHostFileId()).Call(type, user, path, timeout, args);
     });
   }
