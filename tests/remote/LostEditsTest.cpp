@@ -227,6 +227,36 @@ TEST_F(LostEditsTest, WhoHasLockedFunctionsWaitsForNoDefinitions) {
   EXPECT_EQ(Get(order, u"Cost"), "28");
 }
 
+// Tom has an order open, and so she is refused. Meanwhile he reads the copy of the file that she has edited.
+TEST_F(LostEditsTest, OthersCalculateWithNoFunctionThatIsRefused) {
+  DBFunction rate(eve->GetFunctionCatalog(), KUnknown);
+  ASSERT_EQ(rate.Create(), 0);
+  ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 2")), 0);
+  ASSERT_EQ(rate.Commit(), 0);
+  file->FollowSchema();
+  AddFields({{u"Cost", kDataNumber, 0, 0, u"Rate(Price)"}});
+  tom->GetHost()->TakeNews();
+  his.ProcessNotifications();
+  DBTransaction changes;
+  DBRecordCursor order(*tom, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Price", u"1"), 0);
+  std::atomic<bool> isRefused{false};
+  std::thread edit([&] {
+    EXPECT_EQ(rate.Open(), 0);
+    EXPECT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 4")), 0);
+    EXPECT_EQ(rate.Commit(), kErrorSchemaInUse);
+    isRefused = true;
+  });
+  bool isRight = true;
+  while (isRight && !isRefused) {
+    tom->FollowSchema();
+    isRight = Put(order, changes, u"Price", u"5") == 0 && Get(order, u"Cost") == "10";
+  }
+  EXPECT_TRUE(isRight);
+  edit.join();
+  EXPECT_EQ(changes.Commit(), 0);
+}
+
 // As people at the host do: else nobody could edit the fields of a table in which there is always somebody who changes a record.
 TEST_F(LostEditsTest, WaitForWhoeverChangesARecordForAMoment) {
   HBKey<15> records(orders);

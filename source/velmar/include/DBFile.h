@@ -225,7 +225,10 @@ public:
   // Those who use the file, of all sessions; it does not own them.
   void AddFileUser(DBFileUser& fileUser);
   void RemoveFileUser(DBFileUser& fileUser);
-  int CountFileUsers() const;
+  int CountFileUsers() const {
+    LockMutex const lock(mFileUsersMutex);
+    return static_cast<int>(mFileUsers.size());
+  }
   std::vector<std::shared_ptr<DBFileUser>> GetFileUsers() const;
   // Whether a test, which waits for nothing, holds for one of them. A pointer to him would keep his session from closing the file.
   bool HasFileUser(std::function<bool(DBFileUser& fileUser)> const& test) const;

@@ -1,11 +1,16 @@
 #include "vaultine/calc/DBFunctionChange.h"
 
+#include <map>
+
 #include "DBCalcFormula.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBFunction.h"
 #include "DBTable.h"
 #include "DBTableProxy.h"
+#include "vaultine/locks/DBLockError.h"
+#include "vaultine/schema/DBPatience.h"
+#include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
 
@@ -77,10 +82,35 @@ std::vector<DBFieldSpec> DBFunctionChange::FindFields() const {
   return found;
 }
 
-// A host does it for his guests. And a recovery gives functions back what they had.
+// The host does it. But his guest's copy of the file has the functions before he has taken them, and others of the process calculate from
+// it, too: none of them may have a record then that would keep a value of what he refuses.
+DBError DBFunctionChange::StoreAtHost(std::function<DBError()> const& store) {
+  DBFile const* const file = mFileUser.GetMainFile();
+  if (!file || file->CountFileUsers() < 2) return store();
+  constexpr std::uint32_t kPatience = 2;  // seconds, as for an edit of the fields
+  struct Locks : std::map<HBSerialKey<5>, DBLock> {
+    ~Locks() {
+      for (auto& [table, lock] : *this) static_cast<void>(lock.Unlock(0));
+    }
+  } tables;
+  AddCallers();
+  DBRecordContext::Get().LetChange();
+  for (DBFieldSpec const& field : FindFields()) {
+    if (tables.contains(field.GetTableKey())) continue;
+    DBLock lock(DBLockUser(mFileUser, 0), RecordsPath(mFileUser.GetTableProxy(field.GetTableKey())),
+                kDBLockW);
+    if (DBError const error = lock.Lock(kPatience); error != 0)
+      return error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse) : error;
+    tables.emplace(field.GetTableKey(), lock);
+  }
+  return store();
+}
+
+// A recovery gives functions back what they had.
 DBError DBFunctionChange::Store(std::function<DBError()> const& store, bool isForGuest) {
   bool const isRecovery = mFileUser.GetOpeningFlags() & HBFile::kOpenForRecover;
-  if (mFunctions.empty() || mFileUser.IsRemote() || isRecovery) return store();
+  if (mFunctions.empty() || isRecovery) return store();
+  if (mFileUser.IsRemote()) return StoreAtHost(store);
   AddCallers();
   std::vector<DBFieldSpec> const followers = FindFields();
   if (followers.empty()) return store();

@@ -27,6 +27,7 @@ public:
   DBError Store(std::function<DBError()> const& store, bool isForGuest = false);
 
 private:
+  DBError StoreAtHost(std::function<DBError()> const& store);
   void AddCallers();
   bool AreCalledBy(DBCalc const& formula) const;
   std::vector<DBFieldSpec> FindFields() const;

@@ -208,11 +208,6 @@ void DBFile::RemoveFileUser(DBFileUser& fileUser) {
   std::erase_if(mFileUsers, [&](auto const& entry) { return entry.first == &fileUser; });
 }
 
-int DBFile::CountFileUsers() const {
-  LockMutex const lock(mFileUsersMutex);
-  return static_cast<int>(mFileUsers.size());
-}
-
 std::vector<std::shared_ptr<DBFileUser>> DBFile::GetFileUsers() const {
   std::vector<std::shared_ptr<DBFileUser>> living;
   LockMutex const lock(mFileUsersMutex);
