@@ -750,6 +750,24 @@ TEST_F(DBRecordCursorTest, ChecksEachRepetitionByItsFormula) {
   EXPECT_EQ(transaction.Commit(), kErrorNotValid);
 }
 
+// Else a rule is asked only about what is entered into its own field.
+TEST_F(DBRecordCursorTest, ChecksWholeRecordsByAFormulaThatWantsIt) {
+  AddOrder(u"Ann", u"1", u"10");
+  ASSERT_NO_FATAL_FAILURE(CheckBy(u"Customer", u"Price < 100"));
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_TRUE(cursor.GetNext());
+  ASSERT_EQ(Put(cursor, transaction, u"Price", u"150"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  ChangeField(u"Customer", [](DBField& field) {
+    field.SetValidationOptions(DBField::kValidCalculation | DBField::kValidAfterAnyChange);
+  });
+  ASSERT_EQ(Put(cursor, transaction, u"Price", u"160"), 0);
+  EXPECT_EQ(transaction.Commit(), kErrorNotValid);
+  ASSERT_EQ(Put(cursor, transaction, u"Price", u"16"), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+}
+
 // No commit would, and what is refused leaves the former value.
 TEST_F(DBRecordCursorTest, ChecksWhatIsEnteredForTheWholeTable) {
   AddFields({{u"Rate", kDataNumber, DBField::kGlobal, 0, nullptr, 3}});

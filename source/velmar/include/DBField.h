@@ -60,6 +60,9 @@ public:
   // kReplaceExisting make of both.
   enum ValidationOptions : std::uint32_t {
     kValidCalculation = 0x01,  // the formula must be true: "not IsEmpty ( Books::Number )"
+    // Beside it: also when only other fields have changed, or "End >= Begin", the rule of End, would miss a later Begin. It closes no records:
+    // it sees what they have by then, and nobody asks it when they are deleted.
+    kValidAfterAnyChange = 0x02,
     kNotEmpty = 0x08,
     kUnique = 0x10,    // any number of records may have no value
     kExisting = 0x20,  // another record has the value already

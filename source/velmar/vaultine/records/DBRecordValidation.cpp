@@ -178,7 +178,6 @@ DBError DBRecordCursor::ValidateByCalc(DBField const& field, DBFieldSpec const& 
 DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, bool isNew,
                                     std::vector<HBSerialKey<5>> const& fields, DBUniqueValues& uniqueValues,
                                     std::vector<std::pair<DBFieldSpec, DBError>>* found) {
-  constexpr std::uint32_t kAlsoWithoutChange = 0x02;
   if (DBError const error = SetupRow(); error != 0) return error;
   DBRowDataIterator values;
   if (DBError const error = values.Reset(*this, false); error != 0) return error;
@@ -211,7 +210,8 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
         spec = change;
         error = ValidateByCalc(field, spec);
       }
-      if (!isChanged && (definition.validation & kAlsoWithoutChange)) error = ValidateByCalc(field, spec);
+      if (!isChanged && (definition.validation & DBField::kValidAfterAnyChange))
+        error = ValidateByCalc(field, spec);
     }
     if (error == 0) continue;
     if (!found || error == kErrorCancelled) {  // who has stopped it isn't asked
