@@ -40,6 +40,7 @@ enum ErrorCode : int {
   kErrorNoRecordAccess = 200,   // its user may not do this with the record
   kErrorNoWriteAccess = 201,    // to the field
   kErrorNoReadAccess = 202,     // to the field
+  kErrorHiddenOrder = 204,      // its user may see none of the fields to sort by
   kErrorFixedPassword = 206,    // its user may not change it
   kErrorNeedsFullAccess = 207,  // to change the structure of the database
   kErrorPasswordTooShort = 208,
@@ -54,9 +55,11 @@ enum ErrorCode : int {
   kErrorRecordInUse = 301,  // somebody else changes it
   kErrorTableInUse = 302,
   kErrorSchemaInUse = 303,  // somebody else changes the structure
+  kErrorLocksLost = 307,    // of a transaction, with its host
   kErrorCheckedOut = 309,
   kErrorNoRequest = 400,  // that says what to find
   kErrorNoMatch = 401,
+  kErrorNotSortable = 404,  // by what the order names
   kErrorNoMatchField = 407,
   kErrorNoDataType = 408,   // of a field
   kErrorOtherFormat = 412,  // of a file that is to be recovered
@@ -77,7 +80,9 @@ enum ErrorCode : int {
   kErrorBadMatchValue = 510,  // empty, or not available
   kErrorTooLong = 511,        // for the field
   kErrorChangedMeanwhile = 512,
-  kErrorNoPicture = 734,  // that could be decoded
+  kErrorParameterTooLong = 513,  // of a script, to be sent
+  kErrorNoPicture = 734,         // that could be decoded
+  kErrorResultTooLong = 736,     // of a script, to be sent
   kErrorCannotCreateFile = 800,
   kErrorNoTempFile = 801,
   kErrorCannotOpenFile = 802,
@@ -177,9 +182,11 @@ enum ErrorCode : int {
   kErrorOnlyOneFullAccess = 8402,
   kErrorNewItemsFixed = 8403,  // what may be created must be changeable
   kErrorPrivilegesInExternalUse = 8406,
-  kErrorNotSigned = 8552,      // a plug-in
-  kErrorBadSignature = 8553,   // of a plug-in
-  kErrorPathEncoding = 20200,  // a path can't be written in UTF-8
+  kErrorHostHasNoRoom = 8510,   // in memory or on its disk
+  kErrorKindNotAllowed = 8513,  // the file is not shared with applications like this one
+  kErrorNotSigned = 8552,       // a plug-in
+  kErrorBadSignature = 8553,    // of a plug-in
+  kErrorPathEncoding = 20200,   // a path can't be written in UTF-8
   kErrorEndOfFile = 20401,
   kErrorPermission = 20402,  // refused, or in use elsewhere
   kErrorCannotCreate = 20403,
@@ -193,7 +200,8 @@ enum ErrorCode : int {
   kErrorNoRoomToEncrypt = 20418,
   kErrorUnverifiedReply = 20602,  // of the cloud
   kErrorHostLost = 20603,
-  kErrorSignedOut = 20611,  // of the identity service, whose login was to be used
+  kErrorInHostsWords = 20604,  // with the text that the host has sent
+  kErrorSignedOut = 20611,     // of the identity service, whose login was to be used
   kErrorNoCertificate = 20620,
   kErrorOtherKey = 20621,  // than the certificate's
   kErrorWrongSignature = 20622,
@@ -210,6 +218,7 @@ enum ErrorCode : int {
   kErrorListingFailed = 20696,  // of the files there
   kErrorBadURLHeader = 20698,
   kErrorObjectNotReady = 20700,  // the store doesn't know it yet, or any more
+  kErrorMoreFollows = 20702,     // of a file that comes in parts
   kErrorNoTag = 20704,
 };
 

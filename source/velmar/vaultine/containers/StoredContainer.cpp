@@ -335,7 +335,6 @@ Error StoredContainer::OpenFile(File const& place, ByteBuffer& data) const {
 
 // All of it, since the store has no files that could stay open.
 Error StoredContainer::Download(File const& place, ByteBuffer& data) const {
-  constexpr int kMore = 20702;
   constexpr std::uint32_t kAtOnce = 1 << 20;
   auto const download = DBContainerCalls::GetRCDownloadFromCisternDirectlyCall();
   if (!download) return kErrorMissing;
@@ -350,7 +349,7 @@ Error StoredContainer::Download(File const& place, ByteBuffer& data) const {
     std::string part;
     Error error = download(place.base, place.folder, place.name, mEntry.first, mEntry.second,
                            users.empty() ? nullptr : users.front().get(), at, kAtOnce, size, part);
-    if (error == kMore) error = 0;
+    if (error == kErrorMoreFollows) error = 0;
     if (error == 0 && part.empty() && at < size) error = kErrorMissing;  // it would never end
     if (error == 0) error = bytes.Add(part.data(), part.size());
     if (error != 0) return error;

@@ -405,8 +405,6 @@ int DBSortKeys::CompareTexts(Level const& level, std::uint64_t rowA, std::uint64
 // --- Whether anything can be sorted so ----------------------------------------------------------------------
 
 DBError DBSortSpec::Validate(DBTableAliasCatalog const& occurrences) {
-  constexpr int kNothingToSee = 204;
-  constexpr int kNotSortable = 404;
   DBFileUser& fileUser = occurrences.GetFileUser();
   auto const fieldOf = [&](DBFieldSpec const& spec) {
     DBSchema* const schema = occurrences.GetSchemaPtr();
@@ -420,7 +418,7 @@ DBError DBSortSpec::Validate(DBTableAliasCatalog const& occurrences) {
     DBField const field = fieldOf(entry->GetFieldSpec());
     if (field.GetDataType() == kDataNone || field.GetDataType() == kDataContainer ||
         field.GetFieldType() == DBField::kSummary) {
-      if (field.GetAccessError(0) != kErrorNoField) return kNotSortable;
+      if (field.GetAccessError(0) != kErrorNoField) return kErrorNotSortable;
       entry = mEntries.erase(entry);
       continue;
     }
@@ -428,17 +426,17 @@ DBError DBSortSpec::Validate(DBTableAliasCatalog const& occurrences) {
     if (!isHidden) {
       if (!entry->GetValueListKey().IsEmpty() &&
           !fileUser.GetValueListCatalog().MemberExists(entry->GetValueListKey()))
-        return kNotSortable;
+        return kErrorNotSortable;
       if (!(entry->GetSummarySpec().GetTableKey() == KUnknown)) {
         DBField const summary = fieldOf(entry->GetSummarySpec());
-        if (summary.GetFieldType() != DBField::kSummary) return kNotSortable;
+        if (summary.GetFieldType() != DBField::kSummary) return kErrorNotSortable;
         isHidden = summary.GetAccessLevel() == DBField::kNoAccess;
       }
     }
     (isHidden ? hasHidden : hasVisible) = true;
     ++entry;
   }
-  return hasHidden && !hasVisible ? DBError(kNothingToSee) : DBError();
+  return hasHidden && !hasVisible ? DBError(kErrorHiddenOrder) : DBError();
 }
 
 }  // namespace Velmar

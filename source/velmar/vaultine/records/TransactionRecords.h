@@ -35,7 +35,6 @@
 
 namespace Velmar {
 
-constexpr int kErrorLocksLost = 307;  // of a transaction, with its host
 constexpr std::uint16_t kAsEngine = DBCursor::kIgnorePrivileges | DBCursor::kHideAccessErrors;
 
 // Another one when stored values have changed with the definitions of their fields, or would have. 0: the file was lost meanwhile.

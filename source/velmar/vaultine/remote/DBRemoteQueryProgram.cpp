@@ -341,11 +341,11 @@ DBError RunForGuest(NetGuestFile& guest, HBPosition const& program, bool* hasSea
   }
   // There was room for each of them when he locked it. By 809 he would take his edit for stored, as when only what follows it in the records
   // has none.
-  constexpr int kHostHasNoRoom = 8510;
   if (!edited.deleted.empty() &&
       CheckRoomToDelete(*fileUser.GetMainFile(), {edited.deleted.begin(), edited.deleted.end()}) != 0)
-    return kHostHasNoRoom;
-  if (edited.hasCatalogs && TakeRoomForEdit(*fileUser.GetMainFile(), program) != 0) return kHostHasNoRoom;
+    return kErrorHostHasNoRoom;
+  if (edited.hasCatalogs && TakeRoomForEdit(*fileUser.GetMainFile(), program) != 0)
+    return kErrorHostHasNoRoom;
   // He asks for what is calculated of global values only where he has those of the file.
   if (!edited.hasCatalogs) {
     for (DBTableProxy* const table : fileUser.GetTableProxyList()) table->RenewGlobalRecord();

@@ -15,8 +15,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kErrorKindNotAllowed = 8513;
-constexpr int kErrorInHostsWords = 20604;
 constexpr std::uint32_t kHiddenFromApplications = 0x06;  // as flags of a file
 
 }  // namespace

@@ -25,8 +25,6 @@ namespace {
 constexpr std::uint32_t kMostText = 1'000'000;  // bytes
 constexpr std::uint32_t kSize = 2 * kMostText + 30;
 constexpr std::uint16_t kDoesNotWait = 1;
-constexpr int kParameterTooLong = 513;
-constexpr int kResultTooLong = 736;
 constexpr char16_t kSeparator = u'\r';
 
 bool IsTooLong(unistring const& text) {
@@ -112,7 +110,7 @@ DBError RCPerformScriptOnHost::Call(HBSerialKey<7> const& script, unistring cons
   ResetCallPush();
   if (!isTooLong) Push(parameter);
   result.clear();  // both may be one variable
-  if (isTooLong) return kParameterTooLong;
+  if (isTooLong) return kErrorParameterTooLong;
   Push(script);
   Push(waits ? std::uint16_t{0} : kDoesNotWait);
   if (Error const error = Send(); error != 0) return error;
@@ -208,7 +206,7 @@ DBError RCPerformScriptOnHost::Run(unistring& result, unistring& detail) {
   lock.unlock();
   if (IsTooLong(result)) {
     result.clear();
-    return kResultTooLong;
+    return kErrorResultTooLong;
   }
   detail = DescribeDetail(error);
   if (detail.size() + result.size() > kMostText) detail.clear();

@@ -17,8 +17,6 @@ namespace Velmar {
 
 namespace {
 
-constexpr int kFieldInUse = 303;
-
 // The names of those who have what somebody wants.
 unistring GetHolders(DBError const& error, bool& isSelfConflict) {
   DBLockError detail(error.GetCode());
@@ -74,7 +72,7 @@ DBError RCHostSerialize::Call(DBFileUser const& fileUser, HBSerialKey<5> const& 
   Pop(value);
   auto const error = Pop<std::int32_t>();
   if (HasFailed()) return kErrorHostLost;
-  if (error != kFieldInUse) return error;
+  if (error != kErrorSchemaInUse) return error;
   DBLockError detail(error, kDBLockX, DBLockUser(fileUser, 0), DBLock::MakePath(fileUser, table));
   unistring names;
   Pop(names);
@@ -103,7 +101,7 @@ bool RCHostSerialize::Perform() {
     if (error == 0 && (flags & RCSerialize::kAdvance)) error = guest->KeepSerialNumbers();
   }
   ResetPerformPush();
-  if (error == kFieldInUse) {
+  if (error == kErrorSchemaInUse) {
     bool isSelfConflict = false;
     unistring const names = GetHolders(error, isSelfConflict);
     Push(std::uint8_t{isSelfConflict});
