@@ -144,8 +144,8 @@ public:
     mWeightColumn = mReader.AddField(*mWeight);
   }
 
-  // False: others have changed records meanwhile, and what it comes to is half of a commit.
-  bool WasOneMoment() { return mMoment.End(); }
+  // Others have changed records meanwhile, and what it comes to is half of a commit.
+  bool MustBeginAgain() { return !mMoment.End() && mAttempt < DBMoment::kAttempts; }
 
   // The same, known before the end.
   bool IsOver() const noexcept {
@@ -447,11 +447,278 @@ void DBSummary::FollowOrder(std::string const& version) {
   mOrder = version;
 }
 
+// One value that somebody asks for. What is known of the set answers it, or learns of it.
+class DBSummary::Question {
+public:
+  Question(DBRecordCursor const& cursor, DBFieldSpec const& spec, DBField const& field,
+           SummaryDef const& summary, std::uint16_t level, int attempt)
+      : mCursor(cursor),
+        mSpec(spec),
+        mField(field),
+        mSummary(summary),
+        mLevel(level),
+        mSet(*cursor.GetRowSet()),
+        mSession(cursor.GetRecordFileUser().GetSession()),
+        mComputation(cursor, spec, summary, attempt),
+        mTotals(summary) {
+    spec.GetFieldRepetitionKey(mName);
+    enum : std::uint8_t { kWhileEnabled = 2, kOnlyKnown = 3 };
+    std::uint8_t const wanted = mSession.GetSummaryOpDefault();
+    mComputes = wanted != kOnlyKnown && (wanted != kWhileEnabled || mSession.GetSummariesEnabled());
+    mTriesAgain = wanted != kOnlyKnown && wanted != kWhileEnabled;
+  }
+
+  std::uint16_t GetAuxiliaryLevel() const { return mComputation.GetAuxiliaryLevel(); }
+
+  // The value comes empty, and stays so where there is nothing to tell.
+  DBError Answer(DBData& value, bool& isOver) {
+    FindKnown();
+    bool const hasNumber = mSummary.type == SummaryDef::kFraction ? FindFraction()
+                           : IsRunning()                          ? FindRunning()
+                                                                  : FindWhole(value);
+    if (!hasNumber) return 0;
+    isOver = mComputation.MustBeginAgain();
+    if (isOver) {
+      *mKnown = DBSummary();
+      return 0;
+    }
+    if (mError == kErrorCancelled) {
+      bool const wasEnabled = mSession.GetSummariesEnabled();
+      if (wasEnabled) mSession.SetSummariesEnabled(false);
+      mNumber.SetToNaN();
+      value.SetAsNumber(mNumber, mField.GetDataType());
+      return wasEnabled ? DBError() : mError;
+    }
+    if (mError != 0) mNumber.SetToNaN();
+    if (mSummary.type == SummaryDef::kList) {
+      if (mError == 0) mError = value.SetAsText(mTotals.GetList(), &mCursor.GetRecordFileUser());
+    } else {
+      value.SetAsNumber(mNumber, mField.GetDataType());
+    }
+    KeepWhole(value);
+    return mError;
+  }
+
+private:
+  bool IsRunning() const noexcept { return mSummary.HasFlags(SummaryDef::kRunning) && mLevel != kGrand; }
+  bool NeedsGroups() const {
+    return mSet.GetRowOrder() != DBRowSet::kUnsorted &&
+           ((mLevel != kGrand && mLevel != kRecord) ||
+            (IsRunning() && mSummary.HasFlags(SummaryDef::kGrouped)) ||
+            (mSummary.type == SummaryDef::kFraction && mSummary.HasFlags(SummaryDef::kAuxiliary)));
+  }
+
+  // What is known of the set, without all that records, definitions or the order have left behind.
+  void FindKnown() {
+    DBFileUser& fileUser = mCursor.GetRecordFileUser();
+    mVersion = {0, mSet.mRowChanges, fileUser.GetAccessVersion()};
+    if (!mSet.mSummaries) mSet.mSummaries = std::make_shared<DBSummary>();
+    mKnown = mSet.mSummaries;
+    mIsSteady = mComputation.IsSteady();
+    SteadyValues values(fileUser);
+    bool const isOfFile = !mIsSteady && mComputation.IsSteadyInFile(values);
+    std::uint64_t const changesOfFile = isOfFile ? values.CountChanges() : 0;
+    if (isOfFile) {
+      mIsSteady = true;
+      if (!mKnown->mOfFile) mKnown->mOfFile = std::make_shared<DBSummary>();
+      mKnown = mKnown->mOfFile;
+    }
+    DBTableProxy& table = mCursor.GetTableProxy();
+    std::uint64_t const changes = table.GetDataVersion();  // asked for once: others commit meanwhile
+    auto const leaveOutOthers = [&] {
+      mVersion.data = changes - SteadyValues::CountOthers(table, mKnown->mFields);
+      mVersion.others = changesOfFile - values.CountOthers(mKnown->mFieldsOfFile);
+    };
+    leaveOutOthers();
+    if (!(mKnown->mVersion == mVersion)) *mKnown = DBSummary();
+    mComputation.AddUsedFields(mKnown->mFields);
+    if (isOfFile) {
+      for (auto const& [used, fields] : values.GetFields())
+        mKnown->mFieldsOfFile[used].insert(fields.begin(), fields.end());
+    }
+    leaveOutOthers();
+    mKnown->mVersion = mVersion;
+    mNeedsGroups = NeedsGroups();
+    if (!mNeedsGroups) return;
+    mOrder = mSet.GetOrderVersion();
+    mKnown->FollowOrder(mOrder);
+  }
+  // Values may ask for sums of newer records.
+  bool IsCurrent() const {
+    return mKnown->mVersion == mVersion && (!mNeedsGroups || mKnown->mOrder == mOrder);
+  }
+
+  // The next three find the number. False: there is none, or the value has already what was known.
+
+  // The part that a record or a group has of all, or of its group.
+  bool FindFraction() {
+    if (!mComputes) return false;
+    bool const isOfGroup = mSummary.HasFlags(SummaryDef::kAuxiliary);
+    std::uint16_t const whole = isOfGroup ? GetAuxiliaryLevel() : kGrand;
+    if (isOfGroup && whole == 0) return false;
+    FixPt all(0);
+    FixPt part(0);
+    mError = FindSum(whole, all, mLevel == kRecord ? &part : nullptr);
+    if (mError == 0 && mLevel != kRecord) mError = FindSum(mLevel, part, nullptr);
+    mNumber.SetExtraPrecision(DBDataArg::kGuardDigits);
+    if (mError == 0) mError = part.Divide(all, mNumber);
+    return true;
+  }
+  // All records are parts of the same few sums. What each had in its sum is kept beside that: by now it may have more.
+  DBError FindSum(std::uint16_t level, FixPt& sum, FixPt* ofRecord) {
+    std::uint64_t const target = mCursor.GetRowKey().GetValue();
+    std::int64_t const first = level == kGrand ? 0 : mComputation.FindGroup(level).first;
+    bool const keepsSum = mIsSteady && (level == kGrand || first != 0);
+    Group const group{mName, level, first};
+    if (keepsSum && IsCurrent()) {
+      auto const found = mKnown->mGroups.find(group);
+      auto const& parts = mKnown->mRunning[mName];
+      auto const part = parts.find(target);
+      if (found != mKnown->mGroups.end() && (!ofRecord || part != parts.end())) {
+        sum = found->second.GetAsNumber();
+        if (ofRecord) *ofRecord = part->second;
+        return 0;
+      }
+    }
+    Totals all(mSummary);
+    std::unordered_map<std::uint64_t, FixPt> parts;
+    DBError error = mComputation.AddGroup(level, all, [&](std::uint64_t row) {
+      if (ofRecord && (keepsSum || row == target)) parts[row] = all.GetSum() - sum;
+      sum = all.GetSum();
+    });
+    if (ofRecord && error == 0) {
+      auto const [part, isOther] = parts.try_emplace(target);
+      if (isOther) {  // than those of the set
+        error = mComputation.AddTarget(mTotals);
+        part->second = mTotals.GetSum();
+      }
+      *ofRecord = part->second;
+    }
+    if (error == 0 && keepsSum && IsCurrent()) {
+      mKnown->mGroups[group].SetAsNumber(sum);
+      mKnown->mRunning[mName].merge(parts);
+    }
+    return error;
+  }
+
+  // What the records come to up to one of them. A group has that of its last record.
+  bool FindRunning() {
+    std::uint16_t const restart =
+        mSummary.HasFlags(SummaryDef::kGrouped) ? GetAuxiliaryLevel() : std::uint16_t{0};
+    HBSerialKey<9> row = mCursor.GetRowKey();
+    bool isOfRecord = mLevel == kRecord;
+    if (Places const group = mComputation.FindGroup(mLevel);
+        mIsSteady && group.order && group.order.get() == mSet.GetSortTree())
+      isOfRecord = group.order->GetRow(group.end - 1, row);
+    std::uint64_t const target = row.GetValue();
+    auto const& running = mKnown->mRunning[mName];
+    if (auto const found = running.find(target); isOfRecord && mIsSteady && found != running.end()) {
+      mNumber = found->second;
+      return true;
+    }
+    if (!mComputes) return false;
+    if (isOfRecord) {
+      FindUpTo(target, restart);
+      return true;
+    }
+    Computation group(mCursor, mSpec, mSummary);
+    group.SetGroup(mCursor, mLevel);
+    mError = mComputation.AddRunning(restart, [&](DBRecordCursor const& each, Totals const& sums) {
+      if (group.IsInGroup(each)) static_cast<void>(sums.GetNumber(mNumber));
+      return true;
+    });
+    return true;
+  }
+  void FindUpTo(std::uint64_t target, std::uint16_t restart) {
+    DBError ofTarget;
+    std::unordered_map<std::uint64_t, FixPt> results;
+    mError = mComputation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
+      bool const isTarget = row.GetRowKey().GetValue() == target;
+      FixPt here;
+      DBError const error = sums.GetNumber(here);
+      if (isTarget) {
+        mNumber = here;
+        ofTarget = error;
+      }
+      if (mIsSteady) results[row.GetRowKey().GetValue()] = here;
+      return mIsSteady || !isTarget;
+    });
+    if (mError == 0 && IsCurrent()) mKnown->mRunning[mName] = std::move(results);
+    if (mError == 0) mError = ofTarget;
+  }
+
+  // What all records of a group, or of the set, come to.
+  bool FindWhole(DBData& value) {
+    bool const isGrand = mLevel == kGrand || mLevel == kRecord;
+    std::int64_t const first = isGrand ? 0 : mComputation.FindGroup(mLevel).first;
+    mIsKept = mIsSteady && (isGrand || first != 0);
+    mPlace = {mName, isGrand ? kGrand : mLevel, first};
+    // The set may have been sorted just now, and what is known may still be by the places before that.
+    if (auto const found = mKnown->mGroups.find(mPlace);
+        mIsKept && IsCurrent() && found != mKnown->mGroups.end() &&
+        !(mTriesAgain && mSummary.type != SummaryDef::kList && found->second.GetAsNumber().IsNaN())) {
+      value = found->second;
+      return false;
+    }
+    // While the set is being sorted by them, nobody knows where the groups will be. Each record asks for its own then.
+    bool const hasNoPlace = mIsSteady && !mIsKept && mSummary.type != SummaryDef::kList &&
+                            mSet.GetRowOrder() != DBRowSet::kUnsorted;
+    if (hasNoPlace) {
+      auto const& sums = mKnown->mOfMembers[{mName, mLevel}];
+      if (auto const found = sums.find(mCursor.GetRowKey().GetValue()); found != sums.end()) {
+        value.SetAsNumber(found->second, mField.GetDataType());
+        return false;
+      }
+    }
+    if (!mComputes) return false;
+    mError = mComputation.AddGroup(mLevel, mTotals, [&](std::uint64_t row) {
+      if (hasNoPlace) mMembers.push_back(row);
+    });
+    if (mError == 0) mError = mTotals.GetNumber(mNumber);
+    return true;
+  }
+  void KeepWhole(DBData const& value) {
+    bool const isKept = mIsKept && IsCurrent();
+    if (mError == 0 && !mMembers.empty() && IsCurrent()) {
+      auto& sums = mKnown->mOfMembers[{mName, mLevel}];
+      for (std::uint64_t const row : mMembers) sums[row] = mNumber;
+    }
+    // What is calculated may have been too deep for whoever asked, and not for the next one.
+    bool const keepsErrors = mSession.GetCacheNaNSummaries() && mKnown == mSet.mSummaries;
+    if (isKept && (mError == 0 || keepsErrors)) mKnown->mGroups[mPlace] = value;
+  }
+
+  DBRecordCursor const& mCursor;
+  DBFieldSpec const& mSpec;
+  DBField const& mField;
+  SummaryDef const& mSummary;
+  std::uint16_t const mLevel;
+  DBRowSet& mSet;
+  DBSession& mSession;
+  Computation mComputation;
+  HBKey<10> mName;
+  bool mComputes;    // else only what is known
+  bool mTriesAgain;  // what has failed before
+
+  std::shared_ptr<DBSummary> mKnown;
+  Version mVersion;
+  std::string mOrder;  // its version, where the value needs groups
+  bool mNeedsGroups = false;
+  bool mIsSteady = false;  // until records change: it can be kept
+
+  DBError mError;
+  FixPt mNumber;
+  Totals mTotals;
+  Group mPlace;
+  bool mIsKept = false;  // at that place
+  std::vector<std::uint64_t> mMembers;
+};
+
 DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
                            DBField const& field, std::uint16_t level, int attempt, bool& isOver) {
   value.Clear(kDataNumber);
   if (Thread::OutOfStack()) return kErrorTooDeep;  // summaries of summaries
-  DBRowSet& set = *cursor.GetRowSet();
+  DBRowSet const& set = *cursor.GetRowSet();
   SummaryDef summary;
   if (set.GetStatus() != 0) return set.GetStatus();
   if (!cursor.IsValidRowKey() || spec.GetRepetition() < 1 ||
@@ -460,204 +727,9 @@ DBError DBSummary::Compute(DBData& value, DBRecordCursor const& cursor, DBFieldS
   // A set may be sorted by the sums of its own groups. While these are told apart they have none, or each would need the next.
   auto const isUnknown = [&](std::uint16_t of) { return of != kGrand && of <= set.mGroupingLevel; };
   if (isUnknown(level)) return 0;
-  Computation computation(cursor, spec, summary, attempt);
-  if (set.mGroupingLevel != 0 && isUnknown(computation.GetAuxiliaryLevel())) return 0;
-  Version version{0, set.mRowChanges, cursor.GetRecordFileUser().GetAccessVersion()};
-  if (!set.mSummaries) set.mSummaries = std::make_shared<DBSummary>();
-  std::shared_ptr<DBSummary> known = set.mSummaries;
-  bool isSteady = computation.IsSteady();
-  SteadyValues values(cursor.GetRecordFileUser());
-  bool const isOfFile = !isSteady && computation.IsSteadyInFile(values);
-  std::uint64_t const changesOfFile = isOfFile ? values.CountChanges() : 0;
-  if (isOfFile) {
-    isSteady = true;
-    if (!known->mOfFile) known->mOfFile = std::make_shared<DBSummary>();
-    known = known->mOfFile;
-  }
-  DBTableProxy& table = cursor.GetTableProxy();
-  std::uint64_t const changes = table.GetDataVersion();  // asked for once: others commit meanwhile
-  auto const leaveOutOthers = [&] {
-    version.data = changes - SteadyValues::CountOthers(table, known->mFields);
-    version.others = changesOfFile - values.CountOthers(known->mFieldsOfFile);
-  };
-  leaveOutOthers();
-  if (!(known->mVersion == version)) *known = DBSummary();
-  computation.AddUsedFields(known->mFields);
-  if (isOfFile) {
-    for (auto const& [used, fields] : values.GetFields())
-      known->mFieldsOfFile[used].insert(fields.begin(), fields.end());
-  }
-  leaveOutOthers();
-  known->mVersion = version;
-  bool const isFraction = summary.type == SummaryDef::kFraction;
-  bool const isRunning = summary.HasFlags(SummaryDef::kRunning) && level != kGrand;
-  bool const hasGroups =
-      set.GetRowOrder() != DBRowSet::kUnsorted &&
-      ((level != kGrand && level != kRecord) || (isRunning && summary.HasFlags(SummaryDef::kGrouped)) ||
-       (isFraction && summary.HasFlags(SummaryDef::kAuxiliary)));
-  std::string const order = hasGroups ? set.GetOrderVersion() : std::string();
-  if (hasGroups) known->FollowOrder(order);
-  // Values may ask for sums of newer records.
-  auto const isCurrent = [&] { return known->mVersion == version && (!hasGroups || known->mOrder == order); };
-  HBKey<10> name;
-  spec.GetFieldRepetitionKey(name);
-  DBDataType const type = field.GetDataType();
-
-  enum : std::uint8_t { kWhileEnabled = 2, kOnlyKnown = 3 };
-  DBSession& session = cursor.GetRecordFileUser().GetSession();
-  std::uint8_t const wanted = session.GetSummaryOpDefault();
-  bool const computes = wanted != kOnlyKnown && (wanted != kWhileEnabled || session.GetSummariesEnabled());
-  bool const triesAgain = wanted != kOnlyKnown && wanted != kWhileEnabled;
-
-  FixPt number;
-  Totals totals(summary);
-  DBError error;
-  Group place;
-  bool isKept = false;
-  std::vector<std::uint64_t> members;
-  if (isFraction) {
-    if (!computes) return 0;
-    bool const isOfGroup = summary.HasFlags(SummaryDef::kAuxiliary);
-    std::uint16_t const whole = isOfGroup ? computation.GetAuxiliaryLevel() : kGrand;
-    if (isOfGroup && whole == 0) return 0;
-    // All records are parts of the same few sums. What each had in its sum is kept beside that: by now it may have more.
-    std::uint64_t const target = cursor.GetRowKey().GetValue();
-    auto const addGroup = [&](std::uint16_t of, FixPt& sum, FixPt* ofRecord) -> DBError {
-      std::int64_t const first = of == kGrand ? 0 : computation.FindGroup(of).first;
-      bool const keepsSum = isSteady && (of == kGrand || first != 0);
-      Group const group{name, of, first};
-      if (keepsSum && isCurrent()) {
-        auto const found = known->mGroups.find(group);
-        auto const& parts = known->mRunning[name];
-        auto const part = parts.find(target);
-        if (found != known->mGroups.end() && (!ofRecord || part != parts.end())) {
-          sum = found->second.GetAsNumber();
-          if (ofRecord) *ofRecord = part->second;
-          return 0;
-        }
-      }
-      Totals all(summary);
-      std::unordered_map<std::uint64_t, FixPt> parts;
-      DBError result = computation.AddGroup(of, all, [&](std::uint64_t row) {
-        if (ofRecord && (keepsSum || row == target)) parts[row] = all.GetSum() - sum;
-        sum = all.GetSum();
-      });
-      if (ofRecord && result == 0) {
-        auto const [part, isOther] = parts.try_emplace(target);
-        if (isOther) {  // than those of the set
-          result = computation.AddTarget(totals);
-          part->second = totals.GetSum();
-        }
-        *ofRecord = part->second;
-      }
-      if (result == 0 && keepsSum && isCurrent()) {
-        known->mGroups[group].SetAsNumber(sum);
-        known->mRunning[name].merge(parts);
-      }
-      return result;
-    };
-    FixPt all(0);
-    FixPt part(0);
-    error = addGroup(whole, all, level == kRecord ? &part : nullptr);
-    if (error == 0 && level != kRecord) error = addGroup(level, part, nullptr);
-    number.SetExtraPrecision(DBDataArg::kGuardDigits);
-    if (error == 0) error = part.Divide(all, number);
-  } else if (isRunning) {
-    std::uint16_t const restart =
-        summary.HasFlags(SummaryDef::kGrouped) ? computation.GetAuxiliaryLevel() : std::uint16_t{0};
-    HBSerialKey<9> row = cursor.GetRowKey();
-    bool isOfRecord = level == kRecord;
-    // A group has that of its last record.
-    if (Places const group = computation.FindGroup(level);
-        isSteady && group.order && group.order.get() == set.GetSortTree())
-      isOfRecord = group.order->GetRow(group.end - 1, row);
-    std::uint64_t const target = row.GetValue();
-    auto const& running = known->mRunning[name];
-    auto const found = running.find(target);
-    if (isOfRecord && isSteady && found != running.end()) {
-      number = found->second;
-    } else if (!computes) {
-      return 0;
-    } else if (isOfRecord) {
-      DBError ofTarget;
-      std::unordered_map<std::uint64_t, FixPt> results;
-      error = computation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
-        bool const isTarget = row.GetRowKey().GetValue() == target;
-        FixPt here;
-        DBError const result = sums.GetNumber(here);
-        if (isTarget) {
-          number = here;
-          ofTarget = result;
-        }
-        if (isSteady) results[row.GetRowKey().GetValue()] = here;
-        return isSteady || !isTarget;
-      });
-      if (error == 0 && isCurrent()) known->mRunning[name] = std::move(results);
-      if (error == 0) error = ofTarget;
-    } else {
-      // At the last record of the group.
-      Computation group(cursor, spec, summary);
-      group.SetGroup(cursor, level);
-      error = computation.AddRunning(restart, [&](DBRecordCursor const& row, Totals const& sums) {
-        if (group.IsInGroup(row)) static_cast<void>(sums.GetNumber(number));
-        return true;
-      });
-    }
-  } else {
-    bool const isGrand = level == kGrand || level == kRecord;
-    std::int64_t const first = isGrand ? 0 : computation.FindGroup(level).first;
-    isKept = isSteady && (isGrand || first != 0);
-    place = {name, isGrand ? kGrand : level, first};
-    // The set may have been sorted just now, and what is known may still be by the places before that.
-    if (auto const found = known->mGroups.find(place);
-        isKept && isCurrent() && found != known->mGroups.end() &&
-        !(triesAgain && summary.type != SummaryDef::kList && found->second.GetAsNumber().IsNaN())) {
-      value = found->second;
-      return 0;
-    }
-    // While the set is being sorted by them, nobody knows where the groups will be. Each record asks for its own then.
-    bool const hasNoPlace =
-        isSteady && !isKept && summary.type != SummaryDef::kList && set.GetRowOrder() != DBRowSet::kUnsorted;
-    if (hasNoPlace) {
-      auto const& sums = known->mOfMembers[{name, level}];
-      if (auto const found = sums.find(cursor.GetRowKey().GetValue()); found != sums.end()) {
-        value.SetAsNumber(found->second, type);
-        return 0;
-      }
-    }
-    if (!computes) return 0;
-    error = computation.AddGroup(level, totals, [&](std::uint64_t row) {
-      if (hasNoPlace) members.push_back(row);
-    });
-    if (error == 0) error = totals.GetNumber(number);
-  }
-  isOver = !computation.WasOneMoment() && attempt < DBMoment::kAttempts;
-  if (isOver) {
-    *known = DBSummary();
-    return 0;
-  }
-  if (error == kErrorCancelled) {
-    bool const wasEnabled = session.GetSummariesEnabled();
-    if (wasEnabled) session.SetSummariesEnabled(false);
-    number.SetToNaN();
-    value.SetAsNumber(number, type);
-    return wasEnabled ? DBError() : error;
-  }
-  if (error != 0) number.SetToNaN();
-  if (summary.type == SummaryDef::kList) {
-    if (error == 0) error = value.SetAsText(totals.GetList(), &cursor.GetRecordFileUser());
-  } else {
-    value.SetAsNumber(number, type);
-  }
-  isKept = isKept && isCurrent();
-  if (error == 0 && !members.empty() && isCurrent()) {
-    auto& sums = known->mOfMembers[{name, level}];
-    for (std::uint64_t const row : members) sums[row] = number;
-  }
-  // What is calculated may have been too deep for whoever asked, and not for the next one.
-  bool const keepsErrors = session.GetCacheNaNSummaries() && known == set.mSummaries;
-  if (isKept && (error == 0 || keepsErrors)) known->mGroups[place] = value;
-  return error;
+  Question question(cursor, spec, field, summary, level, attempt);
+  if (set.mGroupingLevel != 0 && isUnknown(question.GetAuxiliaryLevel())) return 0;
+  return question.Answer(value, isOver);
 }
 
 }  // namespace Velmar

@@ -29,6 +29,7 @@ public:
 private:
   class Totals;
   class Computation;
+  class Question;
   // `isOver`: others have changed records meanwhile, and it has to be tried again.
   static DBError Compute(DBData& value, DBRecordCursor const& cursor, DBFieldSpec const& spec,
                          DBField const& field, std::uint16_t level, int attempt, bool& isOver);
