@@ -61,6 +61,8 @@ public:
   void Clear(DBDataType type = kDataNone);  // empty, and of another kind unless that is kDataNone
 
   void SetFileUser(DBFileUser const* fileUser);
+  // How its text is written and read from now on. One that is there already, such as that of a stored value, stays, and would be read as
+  // something else: Translate writes it anew.
   void SetLocale(Locale const& locale) noexcept;
   void ResetLocaleToSystemSettings() noexcept { SetLocale(Locale()); }
   void SetIsFindRequest(bool on) noexcept { mIsFindRequest = on; }
@@ -153,7 +155,8 @@ public:
   DBError ReadText(HBPosition const& position, HBAbstractKey const& key, unsigned parts);
   void FlushTextCache() noexcept { mTextIsCurrent = false; }
 
-  // Texts of numbers and dates follow the locale of the file that stores them.
+  // Texts of numbers and dates follow the locale of the file that stores them. Without a file, and with Locale::kExact, a value gets the form
+  // for exports and other programs.
   void Translate(DBFileUser const* fileUser, DBDataType type, Locale const& locale);
   void Translate(DBFileUser const* fileUser, DBDataType type, Locale::Type language);
   void TranslateFonts(DBFileUser const& fileUser);

@@ -175,6 +175,8 @@ public:
   void SetFieldType(FieldType type) {
     Change([&](auto& d) { d.fieldType = type; });
   }
+  // Stored texts stay, and are read as values of the new type: a time of 0:02:19 is 0 as a number. Whoever wants its 139 seconds fills a new
+  // field with them.
   void SetDataType(DBDataType type) {
     Change([&](auto& d) { d.dataType = static_cast<std::uint8_t>(type); });
   }

@@ -3,21 +3,32 @@
 #include "DBExpressionEnv.h"
 #include "VQLQuery.h"
 
-// Statements in SQL, run at once in a transaction of their own: what they change is there when they come back. An INSERT or UPDATE of
-// several records leaves out those that can't be stored, such as a second one with a unique value, and fails only when none is left.
-// Names that SQL uses itself, such as "Language", "Day" or "Month", stand in double quotes. Fields are VARCHAR, DECIMAL, DATE, TIME,
-// TIMESTAMP or, for containers, BLOB. Values are stored as a program's; see DBCursor::PutData. One that a statement gives to a field stays,
-// though the field looks its values up or calculates them from others. Groups are made by columns, not by
-// expressions: for sums by month the table has a formula field with the month. Nor are sums part of one: SUM(A), SUM(B) for
-// SUM(A) / SUM(B). The first ten rows are FETCH FIRST 10 ROWS ONLY.
-// Texts are compared and ordered by their code units; for people, sort a DBResultSet. Numbers and dates come as SQL writes them, 1225.6
-// and 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. Dates are written so, too, DATE '2025-01-27':
-// a text that isn't, as in Born > '1/27/2025', compares with no date, and nothing is found. What a field allows (value lists, ranges,
-// lengths) binds statements only when it has DBField::kStrictType. A table that the login may not see is an error, "<No Access>"; columns
-// that it may not see are empty. Parameters without a name (?) are counted clause by clause: those in FROM, such as in the condition of a
-// join, come before those of the select list.
-// A statement has all its tables as they are at one moment, but not what formula fields read from other ones, such as a sum of related
-// records: where that must agree with stored values while others work, join these tables.
+// Statements in SQL, run at once in a transaction of their own: what they change is there when they come back.
+//
+// Names that SQL uses itself, such as "Language", "Day" or "Month", stand in double quotes. So do those that begin with no letter
+// or have other characters than A to Z, digits and _, such as "Größe" or "In stock". Without them 2nd is the number 2, under the name nd.
+//
+// Fields are VARCHAR, DECIMAL, DATE, TIME, TIMESTAMP or, for containers, BLOB. Numbers and dates come as SQL writes them, 1225.6 and
+// 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. Dates are written so, too, DATE '2025-01-27': a
+// text that isn't, as in Born > '1/27/2025', compares with no date, and nothing is found.
+//
+// Texts are compared and ordered by their code units; for people, sort a DBResultSet. A field without a value is like nothing: NOT LIKE 'A%'
+// takes it, while <> 'A' and NOT IN ('A') don't.
+//
+// Groups are made by columns, not by expressions: for sums by month the table has a formula field with the month. Nor are sums part of one:
+// SUM(A), SUM(B) for SUM(A) / SUM(B). Times are added up as seconds, SUM(NUMVAL(Duration)). The first ten rows are FETCH FIRST 10 ROWS ONLY.
+//
+// An INSERT or UPDATE of several records leaves out those that can't be stored, such as a second one with a unique value, and fails only when
+// none is left. Values are stored as a program's; see DBCursor::PutData. One that a statement gives to a field stays, though the field looks
+// its values up or calculates them from others. What a field allows (value lists, ranges, lengths) binds statements only when it has
+// DBField::kStrictType.
+//
+// Parameters without a name (?) are counted clause by clause: those in FROM, such as in the condition of a join, come before those of the
+// select list.
+//
+// A table that the login may not see is an error, "<No Access>"; columns that it may not see are empty. A statement has all its tables as they
+// are at one moment, but not what formula fields read from other ones, such as a sum of related records: where that must agree with stored
+// values while others work, join these tables.
 namespace VQL {
 
 // The rows of a result, or after an error one row with one text: "ERROR: " and why. In another open file of
