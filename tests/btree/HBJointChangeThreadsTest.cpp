@@ -31,6 +31,7 @@ public:
   }
   HBFile& operator[](std::size_t i) const { return *mFiles[i]; }
   HBFile& GetAnother() const { return *mTree; }  // that is not changed with them
+  std::string const& GetFolder() const { return mTree.GetFolder(); }
   void Put(
       std::uint32_t number, std::function<void()> const& meanwhile = [] {}) {
     HBJointChange const change({mFiles[0].get(), mFiles[1].get(), mFiles[2].get()});
@@ -372,6 +373,38 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
       }
       EXPECT_EQ(files.OpenAndCount(0), end == kPowerCut ? 1 : static_cast<int>(kChanges));
     }
+  }
+}
+
+// Some file systems want room even for what takes the place of something else. Then each file finds it elsewhere.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenOnlyAnotherDiskHasRoom) {
+  struct NoRoom : FileFaults {
+    NoRoom(std::string const& folder, int writes) : folder(folder), left(writes) {}
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::error_code none;
+      auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
+      bool const isHere = operation == kWrite && path.string().starts_with(folder);
+      if (isHere && left > 0) --left;
+      return isHere && left == 0 ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
+    }
+    std::string const folder;
+    int left;
+  };
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(testing::Message() << "full at write " << at);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      NoRoom disk(files.GetFolder(), at);
+      files.Put(2);
+      static_cast<void>(files[1].Flush());
+      isReached = disk.left == 0;
+      disk.CutPower();
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
   }
 }
 

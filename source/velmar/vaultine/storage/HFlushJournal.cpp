@@ -492,6 +492,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
       PutBig64(entry + 8, image.check);
       entry += 16;
     }
+    GiveBackTable();  // of a step that one of the others has left
     at = mSpare ? count + 1 : std::exchange(mEnd, mEnd + blocks);
     if (!mSpare) {
       mTable = at;
@@ -516,7 +517,9 @@ bool HFlushJournal::Seal(std::uint32_t length) {
 }
 
 void HFlushJournal::Join(std::vector<HFlushJournal*> journals) {
-  std::erase_if(journals, [](HFlushJournal const* journal) { return !journal->mWorks; });  // on a full disk
+  for (HFlushJournal* const journal : journals) journal->mJoint.clear();
+  std::erase_if(journals,
+                [](HFlushJournal const* journal) { return !journal->IsInItsPlace(); });  // on a full disk
   std::string joint(10, '\0');
   for (HFlushJournal const* const journal : journals)
     joint += journal->mFile->GetResolvedPath().GetCommandLineFormat().ToUTF8() + '\0';
@@ -553,7 +556,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without.
     if (mTaken.empty() || (!mWorks && MayGoWithout() && !MoveToSpare())) return true;
     if (mWorks) mWorks = StoreFromMemory();
-    if (!mWorks && !MoveToSpare()) return false;
+    if (!mWorks && (!MoveToSpare() || !mJoint.empty())) return false;
   }
   mWorks = Seal(length);
   // A kill would leave half a flush of one that goes on without.
@@ -564,6 +567,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
       std::lock_guard lock(mMutex);
       isMoved = MoveToSpare();
     }
+    if (isMoved && !mJoint.empty()) return false;
     mWorks = isMoved && Seal(length);
     if (!mWorks) mIsDiskFull = isDiskFull;  // that of the database
   }
@@ -575,6 +579,12 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   }
   // Nor can the others of a joint flush wait for it.
   return mWorks || (mJoint.empty() && MayGoWithout());
+}
+
+// It is tried again every second, perhaps for days, and no table finds its place among the free blocks.
+void HFlushJournal::GiveBackTable() {
+  if (mTableBlocks > 0 && mTable + mTableBlocks == mEnd) mEnd -= std::exchange(mTableBlocks, 0);
+  for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
 }
 
 void HFlushJournal::PutBack() {
@@ -598,9 +608,7 @@ void HFlushJournal::PutBack() {
     }
   }
   mTaken.clear();
-  // It is tried again every second, perhaps for days, and no table finds its place among the free blocks.
-  if (mTableBlocks > 0 && mTable + mTableBlocks == mEnd) mEnd -= std::exchange(mTableBlocks, 0);
-  for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
+  GiveBackTable();
   CountPages();
 }
 
