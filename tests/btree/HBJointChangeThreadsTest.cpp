@@ -361,6 +361,7 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
         }
         if (end == kPowerCutBehindItsClose) {
           EXPECT_EQ(files[full].Close(), kErrorDiskFull);
+          EXPECT_TRUE(files[(full + 1) % 3].IsOpen());  // it has lost nothing
         }
         if (end != kHasRoom) {
           disk.CutPower();
@@ -405,6 +406,21 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenOnlyAnotherDiskHasRoom) {
       files.Close();
     }
     EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
+TEST(HBJointChangeThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
+  for (bool const isClosedFirst : {false, true}) {
+    SCOPED_TRACE(isClosedFirst);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Flush(), 0);
+    files.Put(2);
+    files[0].ForceClose(kErrorReadWrite);
+    if (isClosedFirst) static_cast<void>(files[0].Close());
+    EXPECT_NE(files[1].Flush(), 0);
+    files.Close();
+    EXPECT_EQ(files.OpenAndCount(0), 1);
   }
 }
 

@@ -23,6 +23,7 @@
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -1134,6 +1135,39 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedKeepWhatWasAnswered) {
 }
 
 // A program that runs for years may open any number of them.
+// The log leaves what several files have in common to a flush.
+TEST_F(TranLogThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
+  UniversalPath const path = mFolder.Get("other.jkd12");
+  auto const count = [](HBFile& file) {
+    HBPosition root(&file, KNull);
+    return Get(root, Key(2, 1));
+  };
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              HBFile other(path);
+              if (other.CreateOpen() != 0 || other.Flush() != 0 || file.Open(File::kPermissionReadWrite) != 0)
+                return 1;
+              {
+                HBJointChange const change({&file, &other});
+                for (HBFile* const each : {&file, &other})
+                  HBPosition(each, KNull).Put(Key(2, 1), &kStart, sizeof kStart);
+              }
+              file.ForceClose(kErrorReadWrite);
+              static_cast<void>(other.Flush());
+              static_cast<void>(other.Close());
+              static_cast<void>(file.Close());
+              return 0;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              HBFile other(path);
+              if (other.Open(File::kPermissionReadWrite) != 0 || file.Open(File::kPermissionReadWrite) != 0)
+                return 1;
+              return count(file) == count(other) ? 0 : 2;
+            }),
+            0);
+}
+
 TEST_F(TranLogThreadsTest, FilesThatAreClosedTakeNoMemoryForTheLog) {
   EXPECT_EQ(RunInChild([&](HBFile&) {
               std::vector<std::unique_ptr<HBFile>> files;

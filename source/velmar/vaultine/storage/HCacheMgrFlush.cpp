@@ -178,7 +178,12 @@ public:
   // With a length the file has so many pages afterwards.
   Error Write(std::uint32_t length = 0) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
-    if (!mFile.IsOpen()) return mFile.mForcedBy.load();
+    if (!mFile.IsOpen()) {
+      if (HasLostChanges()) {
+        for (auto const& other : mOthers) other->mFile.ForceClose(kErrorReadWrite);
+      }
+      return mFile.mForcedBy.load();
+    }
     if (Error const error = mFile.TakeOver(); error != 0) return error;
     try {
       return WriteAll(length);
@@ -203,6 +208,8 @@ private:
   HFrame* Pin(HBFile::ChangedPage const& changed) {
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
+  // Since its last flush. No log has what several files have in common.
+  bool HasLostChanges() const { return !mFile.IsOpen() && mFile.mForcedBy != 0; }
   bool MayTakeOthers() const;
   bool GrabWithOthers();
   void AddOther(HBFile& other) {
@@ -333,13 +340,14 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
   if (mJournal.HasFlush()) flushes.push_back(this);
   for (auto const& other : mOthers) {
     files.push_back(&other->mFile);
+    isLost = isLost || other->HasLostChanges();
     if (error != 0 || !other->mFile.IsOpen()) continue;
     Error const begun = other->Begin(0);
     if (begun == 0 && other->mJournal.HasFlush()) flushes.push_back(other.get());
     isFull = isFull || begun == kErrorDiskFull;
     isLost = isLost || !other->mFile.IsOpen();
   }
-  // Their disk fails, and what one of them has lost the others may not keep.
+  // What one of them has lost, when its disk fails or somebody has met a damaged page there, the others may not keep.
   if (isLost) {
     for (HBFile* const file : files) file->ForceClose(kErrorReadWrite);
     error.Set(mFile.WhyClosed());
