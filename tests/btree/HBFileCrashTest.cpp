@@ -935,6 +935,27 @@ struct FullDisk : FileWatcher {
   Disk const disk;
 };
 
+// The journal still has the room that it had taken before the file came to rest.
+TEST(HBFileCrashTest, NobodyCommitsWhereNoFlushCouldBegin) {
+  TreeFile const engine;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(1000);
+  HBFile file(engine.GetPath("rest.jkd12"));
+  ASSERT_EQ(file.CreateOpen(), 0);
+  HBPosition root(&file, KNull);
+  TakeStep(root, 1);
+  EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
+  ASSERT_EQ(file.Pause(), 0);
+  EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));  // which leaves the file to those who copy it
+  EXPECT_FALSE(file.DidFirstWrite());
+  EXPECT_TRUE(file.Resume());
+  {
+    FullDisk const disk(file.GetPath(), kChangesNothing);
+    EXPECT_FALSE(cache.TakeRoomToFlush(file, 1));
+  }
+  EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
+}
+
 // Whoever closes it gives free pages back, and there is no room for what that changes.
 TEST(HBFileCrashTest, AFileWithFreePagesThatIsClosedOnAFullDiskLacksNothingLater) {
   constexpr std::uint32_t kValues = 2400;

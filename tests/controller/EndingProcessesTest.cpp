@@ -524,6 +524,39 @@ TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
   }
 }
 
+// Its parent has just begun to change it, and no flush has come yet. A large one would take minutes.
+TEST_F(ForkedProcessesTest, ADaemonDoesNotReadAllOfAFileBeforeItsFirstCommit) {
+  struct Reads : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t& size) override {
+      if (operation == kRead) bytes += size;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::atomic<std::uint64_t> bytes{0};
+  } reads;
+  EXPECT_EQ(RunDaemon(
+                folder.GetPath(),
+                [](Worker& worker) {
+                  worker.Start(false);
+                  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                  worker.Create("List.jkd12");
+                  FillCache(worker.file->GetMainFile());
+                  worker.file.reset();
+                  worker.Open(worker.PathOf("List.jkd12"));
+                  worker.Expect(worker.Add(1) == 0, "can't add");
+                },
+                [](std::unique_ptr<Worker>& worker) { static_cast<void>(worker.release()); },
+                [&](Worker& worker) {
+                  std::uint64_t const all = std::filesystem::file_size(folder.GetPath() + "/List.jkd12");
+                  FileWatcher::sWatcher = &reads;
+                  worker.Expect(worker.Add(2) == 0, "can't add in a daemon");
+                  WatchedCall::EndWatch();
+                  worker.Expect(reads.bytes < all / 2, "reads all of it");
+                }),
+            0);
+  EXPECT_EQ(ReadAll(folder), 12);
+}
+
 TEST_F(ForkedProcessesTest, ADaemonOpensAnewWhatItsParentHasChanged) {
   EXPECT_EQ(RunDaemon(
                 folder.GetPath(),

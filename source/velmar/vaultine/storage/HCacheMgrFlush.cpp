@@ -566,6 +566,8 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
   // Nobody is answered for days with success for what a kill would take.
   if (file.mFlushJournal->WaitsWithOthers() && (LockOrder::HasFile() || file.Flush() == kErrorDiskFull))
     return false;
+  // Some disks have no room for what takes the place of something else either, and then no flush could begin.
+  if (file.IsOpen() && file.IsOwn() && file.DoFirstWrite(true) == kErrorDiskFull) return false;
   std::uint64_t pages = (changed + made) / HPage::kBlockSize;
   {
     MutexHolder const lock(file.mChangedFramesMutex);

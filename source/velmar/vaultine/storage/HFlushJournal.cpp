@@ -258,7 +258,13 @@ bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
   std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
   if (wanted <= mRoom || !mDatabase.IsOwn()) return true;
   if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
+  bool const isMade = !mFile;
   if (!IsReady()) return !mIsDiskFull;
+  // The file is marked as changed by now. A daemon whose parent ends before the next flush would look through all of it for news.
+  if (isMade && !mFlushing) {
+    mSCN = mDatabase.GetSCN();
+    static_cast<void>(WriteState(*mFile, kIdle));
+  }
   std::int64_t size = 0;
   if (mFile->GetEOF(size) != 0) return true;
   mRoom = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
