@@ -849,6 +849,42 @@ TEST_F(TranLogThreadsTest, AFileThatIsClosedOnAFullDiskLacksNothingThatItsLogLac
   ExpectWhole(kValues);
 }
 
+// What several files have in common no log has.
+TEST_F(TranLogThreadsTest, FilesThatAreClosedOnAFullDiskLackNothingThatTheyHaveInCommon) {
+  constexpr std::uint32_t kValues = 60;
+  UniversalPath const path = mFolder.Get("other.jkd12");
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              HBFile other(path);
+              if (other.CreateOpen() != 0 || other.Flush() != 0 ||
+                  file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, 1))
+                return 3;
+              WriteWatcher const disk([](std::string const& written, std::int64_t offset) {
+                return written.ends_with(".jkd12") && offset >= 4096 ? ENOSPC : 0;
+              });
+              {
+                HBJointChange const change({&file, &other});
+                std::string const text(1000, 'x');
+                for (HBFile* const each : {&file, &other}) {
+                  for (std::uint32_t i = 0; i < kValues; ++i)
+                    HBPosition(each, KNull).Put(Key(50, i), text.data(), 1000);
+                }
+              }
+              if (HardenChanges(file) != kErrorDiskFull) return 4;
+              return other.Close() == kErrorDiskFull && file.Close() == kErrorDiskFull ? 0 : 5;
+            }),
+            0);
+  EXPECT_EQ(
+      RunInChild([&](HBFile& file) {
+        HBFile other(path);
+        if (other.Open(File::kPermissionReadWrite) != 0 || file.Open(File::kPermissionReadWrite) != 0)
+          return 3;
+        return CountValues(other, kValues) != kValues ? 4 : CountValues(file, kValues) != kValues ? 5 : 0;
+      }),
+      0);
+}
+
 // It begins to write its flushes to another disk then, and is killed before the first one is there. The journal beside it
 // leads to the log as ever.
 TEST_F(TranLogThreadsTest, CommitsOutliveAFlushThatWasOnItsWayToAnotherDisk) {

@@ -361,7 +361,8 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
   }
   bool const isPutBack = isFull || !CommitAll(flushes);
   for (Flush* const flush : flushes) {
-    flush->mJournal.SetWaitsWithOthers(isPutBack && files.size() > 1);
+    // Also when these are closed by now.
+    flush->mJournal.SetWaitsWithOthers(isPutBack && (files.size() > 1 || flush->mJournal.WaitsWithOthers()));
     bool const ends = !isPutBack || !flush->mFile.IsOpen();
     Error const ended = ends ? flush->End(flush->mLength) : flush->PutBack();
     if (flush == this) error = ended;

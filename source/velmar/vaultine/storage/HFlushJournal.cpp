@@ -620,7 +620,9 @@ void HFlushJournal::PutBack() {
 
 // Without its journal the database would open as if nothing were missing, also where somebody has moved it meanwhile.
 void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
-  if ((mOpening != 0 && !mIsLogOver) || file.IsDeleteOnClose()) return;  // the log has it, or nobody wants it
+  // What several files have in common no log has.
+  bool const isInLog = mOpening != 0 && !mIsLogOver && !mWaitsWithOthers;
+  if (isInLog || file.IsDeleteOnClose()) return;
   std::uint64_t const opening = mOpening.exchange(0);
   TakePagesAside();
   if (!Commit(length, true) || !mWorks) {
