@@ -184,6 +184,25 @@ TEST_F(DBLockThreadsTest, GuestsWaitInTheBackground) {
   EXPECT_EQ(connection.references, 1) << "the guest's own";
 }
 
+// Anna's commit has changed a file here, and goes on at another host. Somebody there waits to copy his file, and that waits for a commit
+// which comes here next.
+TEST_F(DBLockThreadsTest, GuestsPassCopiesThatOthersKeepOff) {
+  RCConnection connection;
+  DBLockUser const guest(7, 7, &connection, true);
+  DBLockUser const later(8, 8, &connection, true);
+  ASSERT_EQ(Lock(anna, File(), kDBLockIX), 0);
+  Request copy;
+  Ask(copy, ben, File(), kDBLockR);
+  EXPECT_EQ(Lock(cleo, File(), kDBLockIX), 8003);
+  EXPECT_EQ(Lock(guest, File(), kDBLockIX), 0);
+  EXPECT_EQ(Unlock(anna, File(), kDBLockIX), 0);
+  EXPECT_EQ(Lock(later, File(), kDBLockIX), 8003) << "now it is the copy's turn";
+  EXPECT_EQ(Unlock(guest, File(), kDBLockIX), 0);
+  EXPECT_EQ(copy.Join(), 0);
+  EXPECT_EQ(Unlock(ben, File(), kDBLockR), 0);
+  ExpectNothingLeft(File());
+}
+
 // Threads lock records, tables and files at random and in any order, while each checks on its own books that
 // nobody else has what it holds. Run it for long with --gtest_repeat.
 TEST_F(DBLockThreadsTest, ManyUsersNeverHoldConflictingLocks) {

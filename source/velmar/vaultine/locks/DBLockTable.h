@@ -96,6 +96,7 @@ private:
   struct Holders {
     DBLockTypeSet others;
     DBLockTypeSet session;  // of the others: of other transactions of the requester's session
+    DBLockTypeSet here;     // of the others: of those who are no guests
     DBLockTypeSet own;
   };
 
