@@ -598,6 +598,33 @@ TEST_F(CommitOfManyPlacesTest, NumbersThatAHostCannotGiveAreEnteredLater) {
   }
 }
 
+// Another file can be closed while a host takes his time.
+TEST_F(CommitOfManyPlacesTest, LocksInAllFilesOfAHostAreGivenBackAtOnce) {
+  DBTransaction changes;
+  std::array<HBKey<30>, 2> things;
+  for (std::size_t const i : {0, 1}) {
+    ASSERT_EQ(DBRecordCursor(*shared[i], tables[i]).Create(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    things[i].Concat(shared[i]->GetTableProxy(tables[i]).GetTableKey(), KItems, HBSerialKey<9>(1));
+    ASSERT_EQ(DBLock(DBLockUser(*users[i], 7), DBLock::MakePath(*users[i], things[i]), kDBLockW).Lock(0), 0);
+  }
+  auto const isLocked = [&](std::size_t i) {
+    return DBLockMgr::Get().HasLock(*shared[i], things[i]) != kDBLockNone;
+  };
+  std::jthread ends;
+  {
+    NetGuestFile::Turn const turn(
+        *DBSession::GetNetHostSession(false)->GetIndex().GetGuests(shared[1]->GetSerialNumber()).front());
+    EXPECT_TRUE(isLocked(0));
+    ends = std::jthread([&] { DBLockMgr::Get().KillAllLocks(DBLockUser(*users[0], 7), 0, true); });
+    EXPECT_TRUE(WaitFor([&] { return !isLocked(0); }));
+    EXPECT_TRUE(isLocked(1));
+    EXPECT_EQ(session.CloseFileUser(users[5]), 0);
+  }
+  ends.join();
+  EXPECT_FALSE(isLocked(1));
+}
+
 // Its disk has failed while the hosts were storing their parts.
 TEST_F(CommitOfManyPlacesTest, AFileMayBeGoneByThen) {
   for (std::size_t const first : {0, 4}) {

@@ -693,6 +693,19 @@ TEST_F(ForgingGuestTest, GivesBackNothingThatHeCommits) {
   EXPECT_EQ(other.Unlock(0), 0);
 }
 
+TEST_F(ForgingGuestTest, GivesBackItsLocksInAllFilesAtOnce) {
+  HBKey<30> path;
+  path.Concat(orders, KItems, HBSerialKey<9>(1));
+  DBLockUser const user(*remote, 7);
+  DBLock lock(user, DBLock::MakePath(*remote, path), kDBLockW);
+  DBLock other(DBLockUser(*file, 0), DBLock::MakePath(*file, path), kDBLockW);
+  ASSERT_EQ(lock.Lock(0), 0);
+  EXPECT_EQ(other.Lock(0), kErrorLockConflict);
+  DBLockMgr::Get().KillAllLocks(user, 0, false);
+  EXPECT_EQ(other.Lock(0), 0);
+  EXPECT_EQ(other.Unlock(0), 0);
+}
+
 // Only what is his own, or what he may see.
 TEST_F(ForgingGuestTest, KeepsAndCommitsNoOthers) {
   auto const change = [&](std::uint64_t entry, std::int32_t delta) {

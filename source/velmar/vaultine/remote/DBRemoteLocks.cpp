@@ -3,6 +3,7 @@
 #include <functional>
 #include <list>
 #include <mutex>
+#include <set>
 
 #include "DBNotifications.h"
 #include "DBSession.h"
@@ -637,7 +638,25 @@ public:
     return DBRemoteNotifyConflict(user, path->GetHostFileId()).Call(user, path, type, code, package);
   }
   DBError KillAllLocks(DBLockUser const& user, std::int32_t file, bool anyTransaction) override {
-    return DBRemoteKillAllLocks(user, file).Call(user, file, anyTransaction);
+    if (file != 0) return DBRemoteKillAllLocks(user, file).Call(user, file, anyTransaction);
+    // In all files: a host goes by the login to each. None is held meanwhile, or others could not close theirs.
+    std::set<std::int32_t> files;
+    {
+      std::vector<std::shared_ptr<DBFileUser>> fileUsers;
+      DBSession::VisitSession(user.GetSessionId(),
+                              [&](DBSession& session) { fileUsers = session.GetFileUserListCopy(); });
+      for (std::shared_ptr<DBFileUser> const& fileUser : fileUsers) {
+        DBFile const* const each = fileUser->GetMainFile();
+        if (each && each->GetConnection() == user.GetConnection())
+          files.insert(each->GetRemoteSerialNumber());
+      }
+    }
+    DBError error;
+    for (std::int32_t const each : files) {
+      DBError const failure = DBRemoteKillAllLocks(user, each).Call(user, each, anyTransaction);
+      if (error == 0) error = failure;
+    }
+    return error;
   }
   void LockFinished(DBError const& error, DBLockContinuation const& continuation) override {
     if (error == 0) DropLockIfGone(continuation.GetUser(), continuation.GetPath(), continuation.GetType());
