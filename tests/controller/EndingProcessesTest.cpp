@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 #include "../files/PassPhrase.h"
@@ -16,6 +17,7 @@
 #include "../support/Sanitized.h"
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
+#include "DeferredJob.h"
 #include "HBPosition.h"
 #include "Workers.h"
 #include "vaultine/btree/FileLock.h"
@@ -555,6 +557,44 @@ TEST_F(ForkedProcessesTest, ADaemonDoesNotReadAllOfAFileBeforeItsFirstCommit) {
                 }),
             0);
   EXPECT_EQ(ReadAll(folder), 12);
+}
+
+// Whoever forks lets a short one end. The new process gets a long one half done, without the thread that is at it.
+TEST_F(ForkedProcessesTest, ADaemonWaitsForNoJobOfItsParent) {
+  static std::atomic<bool> isAtWork;
+  struct Job final : DeferredJob {
+    Job(DBFileUser const& fileUser, bool isLong) : DeferredJob(fileUser, KUnknown), mIsLong(isLong) {}
+    void Perform(DBFileUser& fileUser) override {
+      std::optional<HBWholeChange> change;
+      if (!mIsLong) change.emplace(fileUser.GetMainFile());
+      isAtWork = true;
+      ::usleep(mIsLong ? 100'000'000 : 100'000);
+    }
+    bool const mIsLong;
+  };
+  for (bool const isLong : {false, true}) {
+    SCOPED_TRACE(isLong);
+    board.answered = 0;
+    TestFolder const own;
+    EXPECT_EQ(RunDaemon(
+                  own.GetPath(),
+                  [&](Worker& worker) {
+                    worker.Start(false);
+                    worker.Create("List.jkd12");
+                    worker.Expect(worker.Add(1) == 0, "can't add");
+                    worker.Expect(
+                        worker.file->GetSession().AddDeferredJob(std::make_unique<Job>(*worker.file, isLong)),
+                        "takes no job");
+                    while (!isAtWork) ::usleep(1000);
+                  },
+                  [](std::unique_ptr<Worker>&) { ::_exit(0); },
+                  [](Worker& worker) {
+                    ::alarm(60);  // it may wait for ever
+                    worker.Expect(worker.Add(2) == 0, "can't add in a daemon");
+                  }),
+              0);
+    EXPECT_EQ(ReadAll(own), 12);
+  }
 }
 
 TEST_F(ForkedProcessesTest, ADaemonOpensAnewWhatItsParentHasChanged) {

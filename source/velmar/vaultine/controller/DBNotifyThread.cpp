@@ -3,6 +3,7 @@
 #include "DBNotifications.h"
 #include "support/Locks.h"
 #include "support/MemoryReserve.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -31,6 +32,7 @@ bool VaultineController::DBNotifyThread::WaitUntilForwarded(std::int32_t millise
 void VaultineController::DBNotifyThread::Main() {
   for (;;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
+    SharingLockHolder const noFork(HCacheMgr::GetFlushLock(), SharingLockHolder::kShared);
     MemoryReserve const reserve;  // anew each time, so that it is filled again
     if (message->GetCode() == kQuit) return;
     mPending.ProcessMessages(

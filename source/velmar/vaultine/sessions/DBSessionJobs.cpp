@@ -6,6 +6,8 @@
 #include "DBSessionInfo.h"
 #include "DeferredJob.h"
 #include "support/MemoryReserve.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -23,6 +25,11 @@ constinit thread_local DBSession const* sOwnSession = nullptr;
 }  // namespace
 
 void DBSession::WaitForJob(std::unique_lock<std::mutex>& lock, std::function<bool()> const& isDone) {
+  if (HBEngine::IsForked()) {  // the thread that has it is the parent's
+    mRunningJob = nullptr;
+    mJobHasThread = false;
+    mJobFile.reset();
+  }
   while (!mJobEnded.wait_for(lock, std::chrono::milliseconds(10), isDone)) {
     lock.unlock();
     DoWhatJobsAskFor();
@@ -33,6 +40,7 @@ void DBSession::WaitForJob(std::unique_lock<std::mutex>& lock, std::function<boo
 // --- On the engine's threads -------------------------------------------------------------------------------
 
 void DBSession::PerformDeferredJob(std::unique_ptr<DeferredJob> job) {
+  SharingLockHolder const noFork(HCacheMgr::GetFlushLock(), SharingLockHolder::kShared);
   DBSession* session = nullptr;
   sSessionList.ForEach([&](DBSession* candidate) {
     if (candidate->mSessionId != job->GetSessionID()) return true;
@@ -143,7 +151,7 @@ bool DBSession::AddDeferredJob(std::unique_ptr<DeferredJob> job) {
 }
 
 DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
-  if (sOwnSession) return 0;
+  if (sOwnSession || (!defer && HBEngine::IsForked())) return 0;  // which has no thread for it
   std::shared_ptr<JobBlocker> blocker;
   {
     JobList forgotten;

@@ -106,10 +106,10 @@ thread_local bool tKeepsFlushesOff = false;
 int const HBEngine::sHearsOfForks =
     ::pthread_atfork(&HBEngine::BeforeFork, &HBEngine::AfterFork, &HBEngine::NoteFork);
 
-// The new process has no cleaner, but all that he has locked at this moment. So he rests then, unless that takes long.
+// The new process has no cleaner and none who does jobs, but all that they have locked at this moment. So they rest then, unless that takes
+// long.
 void HBEngine::BeforeFork() noexcept {
-  constexpr int kLongest = 1000;  // milliseconds
-  for (int i = 0; !(tKeepsFlushesOff = HCacheMgr::TryGrabFlushLock()) && i < kLongest; ++i) ::usleep(1000);
+  tKeepsFlushesOff = HCacheMgr::GrabFlushLock();
   ForkLock::GrabAll();
   if (!sStartLock.TryGrab()) return;  // another thread may be just stopping it
   if (sEngine) {

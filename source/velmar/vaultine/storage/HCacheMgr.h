@@ -151,8 +151,9 @@ public:
   // Of a page that a flush awaits, by someone who is about to change it.
   void CopyForFlush(HPage const& page) noexcept;
 
-  // Whoever forks takes it. Flushes of the whole cache share it.
-  static bool TryGrabFlushLock() noexcept;
+  // Whoever forks takes it. Flushes of the whole cache share it, and so does what the engine's threads do for sessions.
+  static SharingLock& GetFlushLock() noexcept;
+  static bool GrabFlushLock() noexcept;  // false: that took too long
   static void ReleaseFlushLock() noexcept;
   static void ForgetFlushLock() noexcept;  // in the new process, where nobody has it
 

@@ -718,10 +718,34 @@ void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) {
   FlushFiles(changed, count, true);
 }
 
-constinit SharingLock HCacheMgr::sFlushLock;
-bool HCacheMgr::TryGrabFlushLock() noexcept { return sFlushLock.WriterTryGrab(); }
+constinit SharingLock HCacheMgr::sFlushLock{SharingLock::kReadersFirst};  // a job may flush
+static constinit std::atomic<int> sWaitingForks{0};
+
+SharingLock& HCacheMgr::GetFlushLock() noexcept {
+  while (sWaitingForks != 0) ::usleep(1000);  // a busy host has a job at work at any moment
+  return sFlushLock;
+}
+
+// Beside a long job only the first one waits for long.
+bool HCacheMgr::GrabFlushLock() noexcept {
+  constexpr int kLongest = 1000;  // milliseconds
+  static constinit std::atomic<int> patience{kLongest};
+  ++sWaitingForks;
+  bool isMine = sFlushLock.WriterTryGrab();
+  for (int i = 0; !isMine && i < patience; ++i) {
+    ::usleep(1000);
+    isMine = sFlushLock.WriterTryGrab();
+  }
+  --sWaitingForks;
+  patience = isMine ? kLongest : kLongest / 20;
+  return isMine;
+}
+
 void HCacheMgr::ReleaseFlushLock() noexcept { sFlushLock.WriterRelease(); }
-void HCacheMgr::ForgetFlushLock() noexcept { new (&sFlushLock) SharingLock; }
+void HCacheMgr::ForgetFlushLock() noexcept {
+  new (&sFlushLock) SharingLock(SharingLock::kReadersFirst);
+  sWaitingForks = 0;
+}
 
 // Files that are busy for long come last, or are left to the next time.
 void HCacheMgr::FlushFiles(std::vector<HBFile*> const& files, std::uint32_t count, bool waits, int mode) {
