@@ -591,6 +591,10 @@ TEST_F(ForkedProcessesTest, ADaemonWaitsForNoJobOfItsParent) {
                   [](Worker& worker) {
                     ::alarm(60);  // it may wait for ever
                     worker.Expect(worker.Add(2) == 0, "can't add in a daemon");
+                    DBError later;
+                    worker.Expect(!worker.file->GetSession().ScheduleJob(
+                                      std::make_unique<Job>(*worker.file, false), true, later),
+                                  "leaves work to a thread that a daemon lacks");
                   }),
               0);
     EXPECT_EQ(ReadAll(own), 12);

@@ -376,6 +376,7 @@ void ContainerStore::SweepFormer(DBFileUser const& fileUser) {
 }
 
 bool ContainerStore::SweepLater(DBFileUser const& fileUser) {
+  if (!fileUser.GetMainFile()->IsOwn()) return true;  // its parent may need what nobody has here
   DBError error;
   fileUser.GetSession().ScheduleJob(std::make_unique<SweepJob>(fileUser, *this), true, error);
   return error == kErrorWorkDeferred;

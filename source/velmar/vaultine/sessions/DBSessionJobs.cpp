@@ -151,7 +151,7 @@ bool DBSession::AddDeferredJob(std::unique_ptr<DeferredJob> job) {
 }
 
 DBError DBSession::LookupDeferredJob(DeferredJob const& job, bool defer) {
-  if (sOwnSession || (!defer && HBEngine::IsForked())) return 0;  // which has no thread for it
+  if (sOwnSession) return 0;
   std::shared_ptr<JobBlocker> blocker;
   {
     JobList forgotten;
@@ -186,7 +186,7 @@ DBError DBSession::FindFailure(DeferredJob const& job, JobList& forgotten) {
 }
 
 bool DBSession::ScheduleJob(std::unique_ptr<DeferredJob> job, bool defer, DBError& error) {
-  if (!job) return false;
+  if (!job || HBEngine::IsForked()) return false;  // which has no thread for it
   error = LookupDeferredJob(*job, defer);
   if (error != 0) return true;
   if (!defer) return false;
