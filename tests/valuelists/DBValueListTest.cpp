@@ -291,6 +291,25 @@ TEST_F(DBValueListTest, OutlivesTheIndexOfItsField) {
   EXPECT_EQ(typed->GetStatus(), 0);
 }
 
+// Its values are read from the records each time.
+TEST_F(DBValueListTest, OpenListsWithoutAnIndexFollowTheRecords) {
+  Order({{u"Ann", u"1"}, {u"Ben", u"2"}});
+  ChangeField(u"Customer", [](DBField& field) { field.SetOptions(DBField::kNotIndexable); });
+  DBValueListIterPtr const typed = Open(MakeOfField(u"Customers", u"Customer"), true);
+  auto const rename = [&](char16_t const* customer) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(cursor, transaction, u"Customer", customer), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+  };
+  EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ann"))));
+  rename(u"Ada");
+  EXPECT_EQ(Complete(typed, u"A"), (Texts{"Ada"}));
+  EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Ada"))));
+  rename(u"Cleo");
+  EXPECT_TRUE(typed->IsValuePresent(Text(unistring(u"Cleo"))));
+}
+
 // It was looked at while its table had no records.
 TEST_F(DBValueListTest, OpenListsFollowATableThatWasEmptied) {
   Order({{u"Ann", u"1"}, {u"Ben", u"2"}});

@@ -336,11 +336,15 @@ DBError DBFieldValues::ReadAtOneMoment(std::function<bool(int attempt, DBError& 
       mHasIndex = false;
       mIgnoresIndex = attempt + 2 == DBRecordReader::kAttempts;
     }
-    mFormerEntries.clear();
-    mFormerRows.clear();
-    mFormerCount = 0;
+    ForgetFormerEntries();
   }
   return error;
+}
+
+void DBFieldValues::ForgetFormerEntries() {
+  mFormerEntries.clear();
+  mFormerRows.clear();
+  mFormerCount = 0;
 }
 
 // Of a record as it was at that moment.
@@ -518,6 +522,7 @@ DBError DBFieldValues::Has(std::u16string_view text, bool& found) {
   };
   if (!ask(0, error)) {
     error = look();
+    ForgetFormerEntries();  // others may have changed the records by the next question
     // What isn't there may be on its way from one record to another.
     if (!found && error == 0) error = ReadAtOneMoment(ask, look);
   }

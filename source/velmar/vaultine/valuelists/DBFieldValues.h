@@ -91,6 +91,7 @@ private:
   void VisitEntry(HBAbstractKey const& key, Visitor const& visit, bool& goesOn);
   void AddFormerEntries(HBSerialKey<9> const& row);
   void GatherFormerEntries();
+  void ForgetFormerEntries();
   void ReadKeptRows(Task& task);
   DBAbstractRidList& GetAllRows() const;
   void ReadValues(HBSerialKey<9> const& row, HBAbstractKey const& key, bool takesAll,
