@@ -461,13 +461,17 @@ TEST_F(HBEncryptionTest, NothingInTheClearLiesBesideAnEncryptedFile) {
 }
 
 #ifndef VELMAR_SANITIZED
-// Others would wait for ever for a page that somebody has begun to read.
-TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
+void CreateOutsideTheCache(HBFile& file) {
   HBEncryptionInfo const info = MakeInfo();
-  HBFile file(path);
   ASSERT_EQ(file.CreateOpen(nullptr, &info), 0);
   Fill(file);
   ASSERT_EQ(HBEngine::sEngine->GetCacheMgr()->FlushFile(&file, kFlushInvalidate), 0);
+}
+
+// Others would wait for ever for a page that somebody has begun to read.
+TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
+  HBFile file(path);
+  CreateOutsideTheCache(file);
   std::uint32_t count = 0;
   {
     HBPosition at(&file, HBKey<2>(5));
@@ -483,11 +487,8 @@ TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
 
 // With the handler of an application that has set its own there is no reserve.
 TEST_F(HBEncryptionTest, IsReadAgainWhenThereWasNoMemory) {
-  HBEncryptionInfo const info = MakeInfo();
   HBFile file(path);
-  ASSERT_EQ(file.CreateOpen(nullptr, &info), 0);
-  Fill(file);
-  ASSERT_EQ(HBEngine::sEngine->GetCacheMgr()->FlushFile(&file, kFlushInvalidate), 0);
+  CreateOutsideTheCache(file);
   std::uint32_t count = 0;
   auto const readAll = [&] {
     HBPosition at(&file, HBKey<2>(5));

@@ -273,6 +273,18 @@ protected:
     EXPECT_EQ(alias.Commit(), 0);
     return HBSerialKey<5>(alias.GetKey());
   }
+  void RelateToNotesOf(DBFileUser& desk, HBSerialKey<5> const& notes, HBSerialKey<5> const& customer) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    HBSerialKey<5> const alias = AddNotesOf(desk, notes, schema);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(all.alias, alias), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(*file, u"Customer"), customer));
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
 
   Table all;
   Table same;
@@ -714,16 +726,7 @@ TEST_F(GuestFindsTest, EntriesAreCheckedByOtherFilesOfGuests) {
                {{u"Who", kDataText}, {u"Mark", kDataNumber}, {u"Least", kDataNumber, DBField::kGlobal}});
   HBSerialKey<5> const who = FieldKey(there.GetFieldCatalog(notes.base), u"Who");
   ASSERT_EQ(there.Commit(), 0);
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  HBSerialKey<5> const alias = AddNotesOf(*desk, notes.base, schema);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(all.alias, alias), 0);
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(*file, u"Customer"), who));
-  ASSERT_EQ(relation.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  RelateToNotesOf(*desk, notes.base, who);
   AddFields({{u"Mark", kDataNumber, DBField::kUnstored, 0, u"Notes::Mark"}});
   struct {
     DBSession session;
@@ -1235,16 +1238,8 @@ TEST_F(GuestFindsTest, WhatWasEnteredStaysWhileAFileIsMissing) {
   ASSERT_EQ(PutIn(notes, note, transaction, {{u"Who", u"Mia"}, {u"Mark", u"x"}}), 0);
   ASSERT_EQ(transaction.Commit(), 0);
 
+  RelateToNotesOf(*desk, notes.base, who);
   DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-  HBSerialKey<5> const alias = AddNotesOf(*desk, notes.base, schema);
-  DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-  ASSERT_EQ(relation.Create(), 0);
-  ASSERT_EQ(relation.SetTables(all.alias, alias), 0);
-  relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, KeyOf(*file, u"Customer"), who));
-  ASSERT_EQ(relation.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
   AddFields({{u"Code", kDataText, DBField::kUnstored, 0, u"Quantity & Notes::Mark"}});
   ASSERT_EQ(schema.Open(), 0);
   Table const sizes = AddTable(schema, u"Sizes", {{u"Code", kDataText}, {u"Name", kDataText}});

@@ -39,6 +39,13 @@ protected:
       RCLogout::Call(RCConnectionPtr(copy.GetConnection()), user->GetSessionID(),
                      copy.GetRemoteSerialNumber());
   }
+  void CalculateCostBy(DBFunction& rate) {
+    ASSERT_EQ(rate.Create(), 0);
+    ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 2")), 0);
+    ASSERT_EQ(rate.Commit(), 0);
+    file->FollowSchema();
+    AddFields({{u"Cost", kDataNumber, 0, 0, u"Rate(Price)"}});
+  }
   DBError Login(unistring const& name, unistring const& password) {
     DBSession other;
     std::shared_ptr<DBFileUser> opened;
@@ -195,11 +202,7 @@ TEST_F(LostEditsTest, FieldsAreCommittedWithWhatTheyDependOn) {
 // Somebody at the host commits definitions, and then waits for the functions that she has locked.
 TEST_F(LostEditsTest, WhoHasLockedFunctionsWaitsForNoDefinitions) {
   DBFunction rate(eve->GetFunctionCatalog(), KUnknown);
-  ASSERT_EQ(rate.Create(), 0);
-  ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 2")), 0);
-  ASSERT_EQ(rate.Commit(), 0);
-  file->FollowSchema();
-  AddFields({{u"Cost", kDataNumber, 0, 0, u"Rate(Price)"}});
+  CalculateCostBy(rate);
   ASSERT_EQ(rate.Open(), 0);
   ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 4")), 0);
 
@@ -230,11 +233,7 @@ TEST_F(LostEditsTest, WhoHasLockedFunctionsWaitsForNoDefinitions) {
 // Tom has an order open, and so she is refused. Meanwhile he reads the copy of the file that she has edited.
 TEST_F(LostEditsTest, OthersCalculateWithNoFunctionThatIsRefused) {
   DBFunction rate(eve->GetFunctionCatalog(), KUnknown);
-  ASSERT_EQ(rate.Create(), 0);
-  ASSERT_EQ(rate.Set(u"Rate", u"x", Text(u"x * 2")), 0);
-  ASSERT_EQ(rate.Commit(), 0);
-  file->FollowSchema();
-  AddFields({{u"Cost", kDataNumber, 0, 0, u"Rate(Price)"}});
+  CalculateCostBy(rate);
   tom->GetHost()->TakeNews();
   his.ProcessNotifications();
   DBTransaction changes;
