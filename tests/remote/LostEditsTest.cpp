@@ -503,16 +503,26 @@ TEST_F(LostEditsTest, WhoComesAfterThemHasWhatNobodyWasTold) {
   EXPECT_EQ(GetOrders(*opened), GetOrders(*file));
 }
 
-using SealedByGuestTest = SharedShop;
+// With an administrator who works elsewhere.
+class SealedByGuestTest : public SharedShop {
+protected:
+  void SetUp() override {
+    SharedShop::SetUp();
+    ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  }
+  static void MakeClerks(DBPrivileges& set) {
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  }
+
+  DBSession hers{DBAuthenticationInfo(u"Admin", u"")};
+  std::shared_ptr<DBFileUser> remote;
+};
 
 // An administrator changes the rights from elsewhere, while somebody at the host changes others of which her copy has yet to hear.
 TEST_F(SealedByGuestTest, RightsAreSealedAsTheHostHasThem) {
-  DBSession hers(DBAuthenticationInfo(u"Admin", u""));
-  std::shared_ptr<DBFileUser> remote;
-  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   DBPrivileges set(*remote, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  MakeClerks(set);
   ASSERT_TRUE(DBPrivileges(*remote, DBPrivileges::KReadOnly()).Exists());
   HBKey<30> digest;
   digest.Concat(KPrivileges, KItems, DBPrivileges::KReadOnly());
@@ -524,28 +534,20 @@ TEST_F(SealedByGuestTest, RightsAreSealedAsTheHostHasThem) {
 
 // She has seen no set yet, and those of the host come while she commits hers.
 TEST_F(SealedByGuestTest, TheFirstSetOfAnAdministratorStays) {
-  DBSession hers(DBAuthenticationInfo(u"Admin", u""));
-  std::shared_ptr<DBFileUser> remote;
-  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   DBPrivileges set(*remote, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  MakeClerks(set);
   HBSerialKey<7> const key(set.GetKey());
   ASSERT_EQ(set.Commit(), 0);
   EXPECT_EQ(DBPrivileges(*file, key).GetName().ToUTF8(), "Clerks");
   EXPECT_EQ(DBPrivileges(*remote, key).GetName().ToUTF8(), "Clerks");
 }
 
-struct GuestsOfOneThreadTest : EngineForOneThread, SharedShop {};
+struct GuestsOfOneThreadTest : EngineForOneThread, SealedByGuestTest {};
 
 // The host needs the one lock of all files for his answer.
 TEST_F(GuestsOfOneThreadTest, MakeWhatTheirHostHasNotSentYet) {
-  DBSession hers(DBAuthenticationInfo(u"Admin", u""));
-  std::shared_ptr<DBFileUser> remote;
-  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
   DBPrivileges set(*remote, KUnknown);
-  ASSERT_EQ(set.Create(), 0);
-  ASSERT_EQ(set.SetName(u"Clerks"), 0);
+  MakeClerks(set);
   EXPECT_EQ(set.Commit(), 0);
 }
 
