@@ -5,7 +5,11 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-option(VELMAR_STRICT "Warnings are errors" OFF)
+# A warning of Debian 12's compilers, which CI uses too, is an error; a newer compiler's new warning stops nobody.
+if("${CMAKE_CXX_COMPILER_ID} ${CMAKE_CXX_COMPILER_VERSION}" MATCHES "^(GNU 12|Clang 14)")
+  set(known_compiler ON)
+endif()
+option(VELMAR_STRICT "Warnings are errors" ${known_compiler})
 set(VELMAR_SANITIZER "" CACHE STRING "What all code is checked with: address,undefined or thread")
 # Assertions are off in releases only.
 # Lines and functions are enough to step through the code and for the stacks of crashes. Who wants to see variables takes the

@@ -78,7 +78,9 @@ TEST_F(WebTransferTest, HalfABodyHasNotGone) {
   web.SetBody(10, [&](std::uint64_t offset, char* out, std::size_t) -> std::size_t {
     std::string const early = "HTTP/1.1 200 x\r\nConnection: close\r\nContent-Length: 0\r\n\r\n";
     while (server.lastSocket < 0) std::this_thread::yield();
-    if (offset == 5) EXPECT_EQ(::send(server.lastSocket, early.data(), early.size(), 0), early.size());
+    if (offset == 5) {
+      EXPECT_EQ(::send(server.lastSocket, early.data(), early.size(), 0), early.size());
+    }
     *out = 'x';
     return 1;
   });
