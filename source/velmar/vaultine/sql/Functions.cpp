@@ -132,20 +132,26 @@ int Set(Value& result, FixPt const& number, int error = 0) {
   if (error == 0) result = Value(number);
   return error;
 }
-// For results that may be rounded, as in formulas: x / 3 * 3 is x.
+// For results that may be rounded. They get as many guard digits as in formulas: x / 3 * 3 is x, and both say the same.
 FixPt WithGuardDigits(FixPt number = {}) {
   if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
   return number;
 }
+FixPt MakeNumber(Operands a) {
+  FixPt number;
+  number.SetPrecision(a[0].GetNumber());
+  return WithGuardDigits(number);
+}
 template <int (FixPt::*function)(FixPt const&, FixPt&) const>
 int OfTwo(Operands a, std::size_t, Value& result) {
-  FixPt number = WithGuardDigits();
+  FixPt number = MakeNumber(a);
   int const error = (a[0].GetNumber().*function)(a[1].GetNumber(), number);
   return Set(result, number, error);
 }
-template <int (FixPt::*function)(FixPt&) const>
+template <int (FixPt::*function)(FixPt&) const, int guardDigits>
 int OfOne(Operands a, std::size_t, Value& result) {
-  FixPt number;
+  FixPt number = MakeNumber(a);
+  number.SetExtraPrecision(guardDigits);
   int const error = (a[0].GetNumber().*function)(number);
   return Set(result, number, error);
 }
@@ -167,21 +173,24 @@ int ATan2(Operands a, std::size_t, Value& result) {
   return Set(result, FixPt(a[0].GetNumber().ATan2(a[1].GetNumber())));
 }
 int Sqrt(Operands a, std::size_t, Value& result) {
-  FixPt number = WithGuardDigits();
+  FixPt number = MakeNumber(a);
   int const error = a[0].GetNumber().Power(FixPt(0.5), number);
   return Set(result, number, error);
 }
-FixPt GetPi() {
+FixPt GetPi(FixPt const& likeThis) {
   FixPt pi;
+  pi.SetPrecision(likeThis);
   pi.Pi();
   return pi;
 }
-int Pi(Operands, std::size_t, Value& result) { return Set(result, GetPi()); }
+int Pi(Operands, std::size_t, Value& result) { return Set(result, GetPi(WithGuardDigits())); }
 int Degrees(Operands a, std::size_t, Value& result) {
-  return Set(result, a[0].GetNumber() * FixPt(180) / GetPi());
+  FixPt const number = WithGuardDigits(a[0].GetNumber());
+  return Set(result, number * FixPt(180) / GetPi(number));
 }
 int Radians(Operands a, std::size_t, Value& result) {
-  return Set(result, a[0].GetNumber() * GetPi() / FixPt(180));
+  FixPt const number = WithGuardDigits(a[0].GetNumber());
+  return Set(result, number * GetPi(number) / FixPt(180));
 }
 int Abs(Operands a, std::size_t, Value& result) {
   return Changed(a, result, [](FixPt& n) { n.Abs(); });
@@ -385,11 +394,11 @@ constexpr FunctionInfo kFunctions[] = {
     {kCeiling, "CEILING", "N", kDataNumber, Ceiling},
     {kCos, "COS", "N", kDataNumber, OfAngle<&FixPt::Cos>},
     {kDegrees, "DEGREES", "N", kDataNumber, Degrees},
-    {kExp, "EXP", "N", kDataNumber, OfOne<&FixPt::Exp>},
+    {kExp, "EXP", "N", kDataNumber, OfOne<&FixPt::Exp, 4>},
     {kFloor, "FLOOR", "N", kDataNumber, Floor},
-    {kLn, "LN", "N", kDataNumber, OfOne<&FixPt::Ln>},
-    {kLog, "LOG", "N", kDataNumber, OfOne<&FixPt::Log>},
-    {kLg, "LG", "N", kDataNumber, OfOne<&FixPt::Lg>},
+    {kLn, "LN", "N", kDataNumber, OfOne<&FixPt::Ln, 3>},
+    {kLog, "LOG", "N", kDataNumber, OfOne<&FixPt::Log, 5>},
+    {kLg, "LG", "N", kDataNumber, OfOne<&FixPt::Lg, 4>},
     {kMod, "MOD", "NN", kDataNumber, OfTwo<&FixPt::Mod>},
     {kPi, "PI", "", kDataNumber, Pi},
     {kRadians, "RADIANS", "N", kDataNumber, Radians},
