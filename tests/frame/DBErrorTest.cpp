@@ -69,6 +69,7 @@ TEST_F(DBErrorTest, TellsWhatPlugInsReport) {
 TEST_F(DBErrorTest, DescribesErrorsForScripts) {
   EXPECT_EQ(DBError::GetErrorDescriptionString(401), u"No records match the find request");
   EXPECT_EQ(DBError::GetErrorDescriptionString(65535), u"Unexpected error");
+  EXPECT_EQ(DBError::GetErrorDescriptionString(kErrorNoService), u"Cloud service is not available");
   EXPECT_EQ(DBError::GetErrorDescriptionString(0), u"");
   EXPECT_EQ(DBError::GetErrorDescriptionString(9999), u"");
 }
