@@ -63,6 +63,22 @@ TEST_F(GuestPicturesTest, AFolderStaysWhileRecordsHavePicturesThere) {
   }
 }
 
+// Letters of some languages take more room on their way to the host.
+TEST_F(GuestPicturesTest, PicturesGetIntoLongFolders) {
+  ChangeField(u"Open", [](DBField& field) {
+    Text const formula(unistring(u"Substitute(10 ^ 35 - 1; \"9\"; \"東京/\") & Number"));
+    EXPECT_EQ(field.SetCalculation(DBField::kStoragePathFormula, KUnknown, formula), 0);
+  });
+  Guest guest;
+  Open(guest);
+  ASSERT_EQ(Change(*file, u"Open", "first", 1), 0);
+  ASSERT_EQ(Change(*guest.file, u"Open", "second", 2), 0);
+  std::vector<std::string> const files = GetFiles();
+  ASSERT_EQ(files.size(), 2u);
+  for (int i = 0; i < 2; ++i)
+    EXPECT_TRUE(files[i].ends_with("東京/" + std::to_string(i + 1) + "/photo.jpg")) << files[i];
+}
+
 // The host's application says where the folders for pictures are.
 TEST_F(GuestPicturesTest, LieWhereTheApplicationWantsThem) {
   static unistring folders;

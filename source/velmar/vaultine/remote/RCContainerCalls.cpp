@@ -74,10 +74,9 @@ DBError RCUploadBinaryData::Call(HBPosition const& value, HBSerialKey<5> const& 
 }
 
 void RCUploadBinaryData::PushRequest() {
-  constexpr std::uint32_t kLongestFolder = 200;
   Push(mTable);
   Push(mField);
-  Push(mFolder, kLongestFolder);
+  Push(mFolder);
   Push(std::uint64_t{0});  // a name that nobody has any more
   Push(std::uint64_t{0});
 }
