@@ -1021,6 +1021,32 @@ TEST_F(DBFileReferenceTest, FormulasReadAFileThatOpensLater) {
   }
 }
 
+// A window may show records before a script says where the other file is.
+TEST_F(DBFileReferenceTest, FindsAFileAsSoonAsItsVariableIsSet) {
+  InstallFinds();
+  Authorize();
+  AddOrder(u"Adams", u"1", u"2");
+  Relate(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), occurrence, {{u"Customer", u"Name"}});
+  AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"}});
+  DBFileReference changed(*file, reference);
+  ASSERT_EQ(changed.Open(), 0);
+  ASSERT_TRUE(changed.Set(UniversalPath(u"$$people")));
+  ASSERT_EQ(changed.Commit(), 0);
+  for (bool const isOpen : {true, false}) {
+    EXPECT_TRUE(isOpen || session.CloseFileUser(people) == 0);
+    session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+    for (auto const& [place, seen] : {std::pair(u"Nowhere", "?"), {u"People.jkd12", "Leeds"}}) {
+      DBData value;
+      ASSERT_EQ(value.SetAsText(unistring(place), file->GetLocale()), 0);
+      ASSERT_TRUE(file->GetGlobalVars().SetVariableValue(u"$$people", value, true));
+      for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Seen"), seen) << isOpen;
+    }
+    ASSERT_EQ(session.CloseFileUser(file), 0);
+    ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  }
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

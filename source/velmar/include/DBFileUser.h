@@ -506,6 +506,7 @@ private:
     DBError error;
     std::uint32_t createCount = 0;
     unistring places;                // where it leads
+    unistring sought;                // the same with the values of variables
     std::uint32_t aliasChanges = 0;  // when it still did
   };
   mutable std::mutex mReferencesMutex;

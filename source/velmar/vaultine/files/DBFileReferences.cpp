@@ -49,15 +49,21 @@ DBError DBFileUser::GetReferencedFileUser(HBAbstractKey const& reference,
       if (!known.fileUser && !retry) former = known.error;
       // A file that can't be opened is tried again when another one was opened: it may be that one.
       isKnown = fileUser || (former != 0 && known.createCount == now);
-      if (isKnown && known.aliasChanges == result.aliasChanges) return former;
+      bool const mayLeadElsewhere = former != 0 && known.places.find(u'$') != unistring::npos;
+      if (isKnown && known.aliasChanges == result.aliasChanges && !mayLeadElsewhere) return former;
     }
   }
   // Somebody else may have changed it since.
-  result.places = DBFileReference(*mFileRefCatalog, key).GetUniversalPathListAsString();
+  DBFileReference const member(*mFileRefCatalog, key);
+  result.places = member.GetUniversalPathListAsString();
+  std::vector<UniversalPath> paths = member.GetUniversalPathList();
+  ExpandVariables(paths);
+  result.sought = UniversalPathListToUnistring(paths);
   bool const isUnchanged = !HasFile() || [&] {
     std::lock_guard const lock(mReferencesMutex);
     auto const found = mReferences.find(key);
     if (found == mReferences.end() || found->second.places != result.places) return false;
+    if (former != 0 && found->second.sought != result.sought) return false;
     found->second.aliasChanges = result.aliasChanges;
     return true;
   }();
