@@ -239,6 +239,20 @@ TEST_F(DBExternalChangesTest, RefusesWhatOthersHaveChanged) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t WHERE a = 5"), "0");
 }
 
+// What its user holds others have deleted, and the database counts as many as before.
+TEST_F(DBExternalChangesTest, ShowsWhatHasTakenThePlaceOfHeldRecords) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t(id) VALUES(1), (2), (3)");
+  HBSerialKey<5> const table = Import(u"t");
+  EXPECT_EQ(GetAll(table, u"id"), "1 2 3 ");
+  DBTransaction changes;
+  DBRecordCursor changed(*file, table, HBSerialKey<9>(1));
+  EXPECT_EQ(Put(changes, changed, u"v", u"5"), 0);
+  EXPECT_EQ(DBRecordCursor(*file, table, HBSerialKey<9>(2)).Delete(changes), 0);
+  server.Run("USE shop; DELETE FROM t WHERE id < 3; INSERT INTO t(id) VALUES(4), (5)");
+  Source().SyncAllTables(nullptr);
+  EXPECT_EQ(GetAll(table, u"id"), "1 3 4 5 ");
+}
+
 // An application that is shown how far its commit is, or asked about it, may do anything then.
 TEST_F(DBExternalChangesTest, LosesNothingThatComesWhileItIsWritten) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT, w INT); INSERT INTO t VALUES(1, 1, 0)");

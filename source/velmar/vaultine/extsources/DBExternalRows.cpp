@@ -158,16 +158,29 @@ DBRowKeyValues DBExternalTable::ReadKey(ODBCQuery& query) const {
 
 // --- The list of all rows ----------------------------------------------------------------------------------
 
-// How many of them the source counts, too: it lacks the new ones of transactions, and still has those that they delete.
-std::int64_t DBExternalTable::CountKnown(DBRidList& all) {
+// How many of them the source counts, too: it lacks the new ones of transactions, and still has those that they delete. Others may have
+// deleted what transactions hold, which nobody reads anew before their end: so it is asked for.
+DBError DBExternalTable::CountKnown(DBRidList& all, std::int64_t& known) {
+  constexpr std::size_t kAtOnce = 1000;
+  DBTableProxy& proxy = mSource.GetFileUser().GetTableProxy(mTable);
   DBTempRidList made(mSource.GetFileUser());
-  DBTempRidList deleted(mSource.GetFileUser());
-  mSource.GetFileUser().GetTableProxy(mTable).GetPendingRows(made, deleted);
+  DBTempRidList held(mSource.GetFileUser());
+  proxy.GetPendingRows(made, held);
   all.OrRids(made);
-  std::int64_t known = all.GetCount() - made.GetCount();
+  known = all.GetCount() - made.GetCount();
   HBSerialKey<9> row;
-  for (DBRidListIter each(deleted); each.NextRid(row);) known += mKeys.NodeExists(row) || mUnbound.IsSet(row);
-  return known;
+  for (DBRidListIter deleted(held); deleted.NextRid(row);)
+    known += mKeys.NodeExists(row) || mUnbound.IsSet(row);
+  proxy.GetHeldRows(held);
+  DBRidListIter each(held);
+  for (bool hasMore = true; hasMore;) {
+    std::vector<std::uint64_t> rows;
+    while (rows.size() < kAtOnce && (hasMore = each.NextRid(row)))
+      if (mKeys.NodeExists(row)) rows.push_back(row.GetValue());
+    if (DBError const error = FindVanished(rows); error != 0) return error;
+    known -= static_cast<std::int64_t>(rows.size());
+  }
+  return 0;
 }
 
 // Rows that others have added since the count take numbers that were meant for rows nobody has read yet. So who gives the last
@@ -177,8 +190,9 @@ DBError DBExternalTable::CountTheRest() {
   if (DBError const error = CountRows(count); error != 0) return error;
   DBFileUser& fileUser = mSource.GetFileUser();
   DBTableProxy& proxy = fileUser.GetTableProxy(mTable);
-  std::int64_t const known = CountKnown(proxy.GetMasterRecList());
-  if (known >= count) return 0;
+  std::int64_t known = 0;
+  DBError const error = CountKnown(proxy.GetMasterRecList(), known);
+  if (error != 0 || known >= count) return error;
   HBSerialKey<9> const first(proxy.TakeRowNumbers(static_cast<std::uint64_t>(count - known)));
   mUnbound.AddRange(first, count - known);
   DBTempRidList rest(fileUser);
@@ -200,7 +214,8 @@ DBError DBExternalTable::SyncMasterList(DBRidList& all) {
   }
   mTextForms.clear();
   mIsOnlyCounted = mMayLackKnown = true;
-  std::int64_t known = CountKnown(all);
+  std::int64_t known = 0;
+  if (DBError const error = CountKnown(all, known); error != 0) return error;
 
   // Which rows have gone is only to be found out of those that somebody has seen.
   DBTempRidList unseen(fileUser);

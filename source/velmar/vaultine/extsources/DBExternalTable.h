@@ -121,7 +121,7 @@ private:
     std::vector<std::uint64_t> mUsed;
     std::vector<std::uint64_t> mMade;
   };
-  std::int64_t CountKnown(DBRidList& all);
+  DBError CountKnown(DBRidList& all, std::int64_t& known);
   DBError NumberTheRest() { return mUnbound.IsClear() ? CountTheRest() : DBError(); }
   DBError CountTheRest();
   std::uint64_t FindRow(unistring const& packed);
