@@ -125,8 +125,9 @@ public:
       }
     }
     for (Holder const& holder : mHolders) {
+      if (!holder.HasReserved(row)) continue;  // of the others there may be a million
       bool const isMoved = std::find(holder.moved.begin(), holder.moved.end(), row) != holder.moved.end();
-      if (holder.HasReserved(row) && !isMoved) return MoveOne(row, holder.transaction, move);
+      if (!isMoved) return MoveOne(row, holder.transaction, move);
     }
   }
   void ShowAll(Move const& move) {
