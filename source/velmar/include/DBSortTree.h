@@ -110,6 +110,7 @@ private:
   std::vector<Block> mBlocks;
   std::uint32_t mLastId = 0;
   std::uint32_t mChangeCount = 0;
+  std::int64_t mLastInserted = 0;  // a place, as it was then
   bool mHasKeyOrder = true;
   // Formulas by which it is sorted may ask for places in it, and are answered without keys: else each would ask for the next.
   mutable bool mUsesKeys = false;

@@ -235,6 +235,8 @@ std::int64_t DBSortTree::Find(HBSerialKey<9> const& row) const {
 
 // A row whose values have changed stands where they had put it.
 std::int64_t DBSortTree::Scan(std::uint64_t row) const {
+  // So does a new one, for which whoever makes many asks each time.
+  if (Entry last; GetEntry(mLastInserted, last) && last.row == row) return mLastInserted;
   for (std::size_t block = 0; block < mBlocks.size(); ++block) {
     std::vector<Entry> const& entries = Load(block);
     auto const found =
@@ -267,6 +269,7 @@ std::int64_t DBSortTree::Insert(Search const& search, std::uint64_t row, std::st
     if (mChangeCount == changes) break;
   }
   place = std::min(place, FirstOf(mBlocks.size()) + 1);
+  mLastInserted = place;
   if (mBlocks.empty()) {
     Append({{row, before}});
     return place;
