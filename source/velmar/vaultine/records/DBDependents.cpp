@@ -151,18 +151,15 @@ private:
 // Read once for as long as the schema stays.
 DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
   std::uint32_t const version = mTable.GetFileUser().GetLocalSchemaVersion();
-  if (version != mSchemaVersion) mFormerLists.splice(mFormerLists.end(), mLists);
+  if (version != mSchemaVersion) mFormerLists.merge(mLists);
   mSchemaVersion = version;
   std::uint64_t name = 0;
   std::memcpy(&name, list.GetKeyString(), std::min<std::size_t>(list.Length() + 1, sizeof name));
-  for (List& known : mLists) {
-    if (known.name == name) return known;
-  }
+  if (auto const known = mLists.find(name); known != mLists.end()) return known->second;
   MemoryReserve const reserve;  // the record may have the value already
   DBFieldCatalog& fields = mTable.GetFieldCatalog();
-  std::list<List> whole(1);  // known when it is whole: memory may run short before
-  List& made = whole.front();
-  made.name = name;
+  std::map<std::uint64_t, List> whole;  // known when it is whole: memory may run short before
+  List& made = whole[name];
   HBPosition position;
   HBKey<255> key;
   DBDepend::DBTriggerRec trigger;
@@ -186,8 +183,8 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation &&
                             !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
   }
-  mLists.splice(mLists.end(), whole);
-  return made;
+  mLists.merge(whole);
+  return mLists.at(name);
 }
 
 // From which occurrences others are found by a field.

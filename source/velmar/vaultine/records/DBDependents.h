@@ -1,6 +1,6 @@
 #pragma once
 
-#include <list>
+#include <map>
 
 #include "DBDependencyList.h"
 #include "DBRecordCursor.h"
@@ -91,7 +91,6 @@ private:
   std::uint32_t mSchemaVersion = 0;
   using Way = std::pair<HBSerialKey<5>, HBSerialKey<5>>;
   struct List {
-    std::uint64_t name;  // the bytes of its key, which is short
     std::vector<Dependent> dependents;
     std::vector<DBDepend::DBTriggerRec> unstored;  // have no value in the record, but users who look at it
     bool isCalculatedOnly = true;
@@ -114,8 +113,8 @@ private:
   List& LoadList(HBAbstractKey const& list);
   void NotifyUnstored(DBTransaction& transaction, List const& list, std::int16_t repetition,
                       HBSerialKey<9> const* row) const;
-  std::list<List> mLists;
-  std::list<List> mFormerLists;  // of which somebody may still be told
+  std::map<std::uint64_t, List> mLists;             // by the bytes of their keys, which are short
+  std::multimap<std::uint64_t, List> mFormerLists;  // of which somebody may still be told
 };
 
 // What follows from several fields together: those whose definitions have changed, or into which an import writes. That may take hours, and
