@@ -68,6 +68,11 @@ public:
     AddOrder(u"Bob", u"0", u"1");
   }
   HBFile& GetBank() const { return *files[1]->GetMainFile(); }
+  int CountInShop() const {
+    int count = 0;
+    for (DBRecordCursor cursor(*files[0], orders); cursor.GetNext();) ++count;
+    return count;
+  }
   bool AreSound() {
     return files[0]->GetMainFile()->Verify(nullptr) == 0 && files[1]->GetMainFile()->Verify(nullptr) == 0;
   }
@@ -142,6 +147,37 @@ TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
   accounts.GetBank().WriterRelease();
   payer.join();
   other.join();
+}
+
+// As by an application that ends. All that the commit needs is looked for, and it has every lock of the records.
+TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenSomebodyHasJustClosedOneOfThem) {
+  struct Closer : FileWatcher {
+    explicit Closer(HBFile& file) : file(file) { sWatcher = this; }
+    ~Closer() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::error_code none;
+      auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
+      if (operation == kWrite && path.filename() == "Shop.jkd12" && !isClosed.exchange(true)) {
+        EXPECT_EQ(file.Close(), 0);
+      }
+      return 0;
+    }
+    void After(Operation, int) override {}
+    HBFile& file;
+    std::atomic<bool> isClosed{false};
+  };
+  TestFolder const folder;
+  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+  TwoAccounts accounts(folder.GetPath());
+  ASSERT_TRUE(accounts.Open());
+  DBTransaction transaction;
+  ASSERT_TRUE(accounts.AddToBoth(transaction));
+  Closer const closer(accounts.GetBank());
+  EXPECT_EQ(transaction.Commit(), kErrorFileClosed);
+  EXPECT_TRUE(closer.isClosed);
+  EXPECT_EQ(transaction.GetRowCount(), 2);
+  transaction.Abort();
+  EXPECT_EQ(accounts.CountInShop(), 1);
 }
 
 }  // namespace

@@ -244,7 +244,13 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     bool const isAtHost = !source && file->fileUser->IsRemote();
     bool const isHere = !source && !isAtHost && hasChanges;
     if (!isHere || !file->isJoint) joint.reset();  // the last of those on a disk is stored
-    if (isHere && !joint && mFiles.size() > 1) joint.emplace(*this, file->GetDisk());
+    if (isHere && !joint && mFiles.size() > 1) {
+      joint.emplace(*this, file->GetDisk());
+      // Until now anybody could close one of them, and now he waits.
+      if (!isBegun) refusal.error = ForEachFile(mFiles, [](File const& each) { return each.WhyClosed(); });
+      if (refusal.error != 0 && !isBegun) break;
+      if (!file->isJoint) joint.reset();  // it is closed, and waits for others where they store it
+    }
     auto const store = [&, &file = file, &source = source] {
       return source     ? source->FinishTransaction(mId, false)
              : isAtHost ? StoreAtHost(*file, terms)

@@ -483,6 +483,10 @@ struct DBTransaction::File {
   // Whether somebody else has, or an edit of fields, since its records were locked first.
   bool HasChangedAtHost(DBTransaction const& transaction) const;
   std::uint64_t GetDisk() const;
+  DBError WhyClosed() const {  // 0 for one that is open, and where nothing is to be stored here
+    bool const isNeeded = !fileUser->IsRemote() && ChangesFile() && HasChanges(nullptr);
+    return isNeeded && !fileUser->HasFile() ? fileUser->WhyClosed() : DBError();
+  }
   class Joint;
   void Prepare(DBTransaction& transaction);
   void KeepFormerRows() const;
