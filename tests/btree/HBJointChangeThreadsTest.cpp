@@ -361,7 +361,9 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
         }
         if (end == kPowerCutBehindItsClose) {
           EXPECT_EQ(files[full].Close(), kErrorDiskFull);
-          EXPECT_TRUE(files[(full + 1) % 3].IsOpen());  // it has lost nothing
+          // It has lost nothing, whatever else is done to them.
+          HBJointChange({&files[0], &files[1], &files[2]});
+          EXPECT_EQ(files[(full + 1) % 3].Flush(), 0);
         }
         if (end != kHasRoom) {
           disk.CutPower();
@@ -375,6 +377,46 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
       EXPECT_EQ(files.OpenAndCount(0), end == kPowerCut ? 1 : static_cast<int>(kChanges));
     }
   }
+}
+
+// He was to have all of them at once. The one that was closed has left its part to the next opening.
+TEST(HBJointChangeThreadsTest, WhoeverWaitsForOneThatIsClosedOnAFullDiskLosesNothing) {
+  struct NoRoom : FileFaults {
+    explicit NoRoom(JointFiles& files) : files(files) {
+      EXPECT_EQ(::stat(files[0].GetPath().StdioPath().c_str(), &full), 0);
+    }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat file;
+      bool const grows = operation == kWrite && offset + static_cast<std::int64_t>(size) > full.st_size;
+      if (!grows || ::fstat(descriptor, &file) != 0 || file.st_ino != full.st_ino)
+        return FileFaults::Before(operation, descriptor, offset, size);
+      if (files[0].GetHBAMLock().IsMine() && !flusher.joinable()) {
+        flusher = std::thread([this] {
+          thread = ::gettid();
+          EXPECT_EQ(files[1].Flush(), 0);
+        });
+        EXPECT_TRUE(WaitUntilItWaits(thread));
+      }
+      return ENOSPC;
+    }
+    JointFiles& files;
+    struct stat full;
+    std::atomic<pid_t> thread{0};
+    std::thread flusher;
+  };
+  constexpr std::uint32_t kChanges = 100;
+  JointFiles files;
+  files.Put(0);
+  ASSERT_EQ(files[0].Flush(), 0);
+  {
+    NoRoom disk(files);
+    for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
+    EXPECT_EQ(files[0].Close(), kErrorDiskFull);
+    ASSERT_TRUE(disk.flusher.joinable());
+    disk.flusher.join();
+  }
+  files.Close();
+  EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges));
 }
 
 // Some file systems want room even for what takes the place of something else. Then each file finds it elsewhere.

@@ -43,10 +43,12 @@ HBJointChange::HBJointChange(std::vector<HBFile*> const& files) : mFiles(files) 
   HJointFiles::Grab(mFiles);
   for (HBFile* const file : mFiles) mChanges.emplace_back(file);
   for (HBFile* const file : mFiles) file->WriterRelease();
+  // One that somebody has closed meanwhile gets nothing of this, and has lost nothing either.
+  std::erase_if(mFiles, [](HBFile const* file) { return !file->IsOpen(); });
 }
 
 HBJointChange::~HBJointChange() {
-  if (!HBEngine::IsForked()) HJointFiles::Add(mFiles);
+  if (!HBEngine::IsForked() && mFiles.size() > 1) HJointFiles::Add(mFiles);
 }
 
 void HJointFiles::Grab(std::vector<HBFile*> files) {

@@ -18,7 +18,7 @@ public:
   HBJointChange& operator=(HBJointChange const&) = delete;
 
 private:
-  std::vector<HBFile*> const mFiles;
+  std::vector<HBFile*> mFiles;
   std::deque<HBWholeChange> mChanges;
 };
 

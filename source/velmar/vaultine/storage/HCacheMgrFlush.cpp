@@ -273,12 +273,12 @@ bool HCacheMgr::Flush::GrabWithOthers() {
     HJointFiles::Grab(files);
     auto const busy =
         std::find_if_not(files.begin(), files.end(), [](HBFile* file) { return file->mFlushing.TryGrab(); });
-    bool isWhole = busy == files.end();
+    // One that was closed meanwhile has left its part to the next opening, perhaps, and belongs to them no longer.
+    std::vector<HBFile*> now{&mFile};
     HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
-      isWhole =
-          isWhole && (other.IsFilePaused() || std::find(files.begin(), files.end(), &other) != files.end());
+      if (!other.IsFilePaused()) now.push_back(&other);
     });
-    if (isWhole) {
+    if (busy == files.end() && std::is_permutation(files.begin(), files.end(), now.begin(), now.end())) {
       std::for_each(files.begin() + 1, files.end(), [this](HBFile* other) { AddOther(*other); });
       return true;
     }
@@ -321,6 +321,9 @@ bool HCacheMgr::Flush::TakeOthers() {
       return false;
     }
     AddOther(*next);
+    bool isOther = false;  // still
+    HJointFiles::ForEachOther(mFile, [&](HBFile& other) { isOther = isOther || &other == next; });
+    if (!isOther) mOthers.pop_back();
   }
 }
 
