@@ -956,6 +956,25 @@ TEST(HBFileCrashTest, NobodyCommitsWhereNoFlushCouldBegin) {
   EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
 }
 
+// Others may have refused what it was taken for. A file without a name finds no room, as on a full disk.
+TEST(HBFileCrashTest, RoomThatNobodyHasUsedIsGivenBack) {
+  constexpr int kBytes = 100000;
+  TreeFile const engine;
+  HBFile file(engine.GetPath("grown.jkd12"));
+  ASSERT_EQ(file.CreateOpen(), 0);
+  HBPosition root(&file, KNull);
+  TakeStep(root, 1);
+  ASSERT_EQ(file.Flush(), 0);
+  std::ifstream same(file.GetPath().StdioPath());
+  auto const getSize = [&] { return static_cast<int>(same.seekg(0, std::ios::end).tellg()); };
+  int const size = getSize();
+  std::filesystem::remove(file.GetPath().StdioPath());
+  EXPECT_TRUE(HBEngine::sEngine->GetCacheMgr()->TakeRoomToGrow(file, kBytes));
+  EXPECT_GE(getSize(), size + kBytes);
+  EXPECT_EQ(file.Flush(), 0);
+  EXPECT_EQ(getSize(), size);
+}
+
 // Whoever closes it gives free pages back, and there is no room for what that changes.
 TEST(HBFileCrashTest, AFileWithFreePagesThatIsClosedOnAFullDiskLacksNothingLater) {
   constexpr std::uint32_t kValues = 2400;

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "../support/FullDisks.h"
 #include "../support/Killed.h"
 #include "../support/WaitFor.h"
 #include "HBTranLogManagerMain.h"
@@ -60,7 +61,8 @@ public:
   bool AddToBoth(DBTransaction& transaction) {
     return std::all_of(std::begin(files), std::end(files), [&](auto const& each) {
       DBRecordCursor cursor(*each, orders);
-      return cursor.Create(transaction) == 0 && Put(cursor, transaction, u"Customer", u"Ann") == 0;
+      return cursor.Create(transaction) == 0 &&
+             Put(cursor, transaction, u"Customer", std::u16string(5000, u'a')) == 0;
     });
   }
   void AddToShop() {
@@ -147,6 +149,30 @@ TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
   accounts.GetBank().WriterRelease();
   payer.join();
   other.join();
+}
+
+// The log leaves to a flush what several files have in common. Whoever hears that the disk is full enters it again.
+TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenOneOfThemHasNoRoomToGrow) {
+  struct NoRoom : FullDisks {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::error_code none;
+      auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
+      bool const isBank = path.filename().string().starts_with("Bank.jkd12 ");
+      return isBank ? FullDisks::Before(operation, descriptor, offset, size) : 0;
+    }
+  };
+  TestFolder const folder;
+  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+  EXPECT_EQ(WaitForProcess(StartProcess([&] {
+              TwoAccounts accounts(folder.GetPath(), true);
+              DBTransaction transaction;
+              if (!accounts.Open() || !accounts.AddToBoth(transaction)) return 1;
+              // What has lost its name finds no room, as on a full disk.
+              if (accounts.GetBank().Delete() != 0) return 2;
+              NoRoom const disk;
+              return transaction.Commit() == kErrorDiskFull && transaction.GetRowCount() == 2 ? 0 : 3;
+            })),
+            0);
 }
 
 // As by an application that ends. All that the commit needs is looked for, and it has every lock of the records.

@@ -175,7 +175,9 @@ DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockForCommit(file); });
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockIndexes(file); });
-  return error == 0 ? ForEachFile(mFiles, [](File const& file) { return file.CheckRoom(); }) : error;
+  bool const areSeveral = mFiles.size() > 1;
+  if (error == 0) error = ForEachFile(mFiles, [=](File const& file) { return file.CheckRoom(areSeveral); });
+  return error;
 }
 
 DBError DBTransaction::File::AskHosts(DBTransaction const& transaction, bool& isAnyPaused) {

@@ -128,8 +128,11 @@ public:
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
   // For a change that is about to come, of so many bytes in pages that are there and in new ones: its flush has room beside the file then,
-  // also when others fill the disk before that is written. False when the disk has none any more, or the log of the file.
-  bool TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made = 0);
+  // also when others fill the disk before that is written. False when the disk has none any more, or the log of the file. What several files
+  // have in common no log takes.
+  bool TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made = 0, bool isJoint = false);
+  // On a nearly full disk, for so many bytes in new pages: a flush that somebody is about to wait for can't fail for want of it.
+  bool TakeRoomToGrow(HBFile& file, std::uint64_t made);
   // Drops one page, put aside first when changed. It stays when others have it pinned, unless it lacks nodes.
   void Invalidate(HBFile* file, std::uint32_t page);
   void Forget(HBFile* file, std::uint32_t page);  // drops one page as it is

@@ -199,6 +199,7 @@ public:
   void Discard();  // the changes instead
   void Leave() { mJournal.LeaveFlush(mFile, GetLengthOfTree()); }
   void CutLater() { mJournal.SetHasTail(true); }  // by the next one
+  bool TakeRoomFor(std::uint32_t newPages);       // false on a full disk
 
 private:
   void ReleaseFile() {
@@ -408,6 +409,25 @@ std::uint32_t HCacheMgr::Flush::GetLengthOfTree() {
   return length;
 }
 
+// Behind the end of the file, for the next flush, which cuts off what is left.
+bool HCacheMgr::Flush::TakeRoomFor(std::uint32_t newPages) {
+  std::uint32_t end = 0;
+  HFrame* const root = mCache.PinPage(0, &mFile, 1);
+  if (!root) return true;
+  std::uint32_t const wanted = root->GetPage().GetNextPage() + 1 + newPages;
+  Error error = mFile.GetPagedEOF(end, HPage::kBlockSize);
+  if (error == 0 && wanted > end) {
+    root->SetDirty(false);
+    CutLater();
+    std::uint32_t const size = (wanted - end) * HPage::kBlockSize;
+    std::uint32_t written = 0;
+    error = mFile.File::Write(std::make_unique<char[]>(size).get(), size, mFile.GetPageOffset(end), written);
+    if (error != 0) static_cast<void>(mFile.SetEOF(std::int64_t{end} * HPage::kBlockSize));
+  }
+  mCache.UnpinPage(0, root);
+  return error != kErrorDiskFull;
+}
+
 // A damaged one stays as it is. One that the tree has given up is cut off, and must not come back into the cache: positions would take it
 // for what they have left there.
 void HCacheMgr::Flush::RenewEndAtRest() {
@@ -564,7 +584,7 @@ void HCacheMgr::Flush::Discard() {
 }
 
 // A small change behind a large one doesn't wait until as much as that is written once more.
-bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
+bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made, bool isJoint) {
   constexpr std::uint64_t kMostPages = 4096;
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
   // Nobody is answered for days with success for what a kill would take.
@@ -581,7 +601,18 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
                            ? file.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize
                            : file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
   HBTranLogManager* const log = file.TLManager();
-  return isThere && (!log || log->HasRoom(changed, made));
+  if (!isThere || !log) return isThere;
+  bool const isFlushed = isJoint || HJointFiles::Has(file);
+  return isFlushed && !LockOrder::HasFile() ? TakeRoomToGrow(file, made) : log->HasRoom(changed, made);
+}
+
+bool HCacheMgr::TakeRoomToGrow(HBFile& file, std::uint64_t made) {
+  constexpr std::uint64_t kAmple = 64 << 20;
+  constexpr std::uint32_t kMore = 64;  // pages, for those that are split
+  if (made == 0 || file.GetFreeSpaceOnVol() >= made + kAmple) return true;
+  Flush flush(*this, file, false);
+  return file.IsFilePaused() || !file.IsOpen() || !file.IsOwn() ||
+         flush.TakeRoomFor(static_cast<std::uint32_t>(made / HPage::kBlockSize) + kMore);
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,
