@@ -1,5 +1,7 @@
 #include <array>
+#include <atomic>
 #include <functional>
+#include <thread>
 
 #include "../extsources/ExternalTables.h"
 #include "../files/Accounts.h"
@@ -382,11 +384,65 @@ TEST_F(CommitOfManyPlacesTest, UntilTheHostsCanStoreOthersGoOnHere) {
       EXPECT_EQ(shared[0]->Resume(), 0);
     }
   };
-  // Else it would wait for ever.
-  for (auto& host : hosts) host->before = [&] { EXPECT_NE(shared[0]->Resume(), 0) << "it is still paused"; };
+  int stored = 0;
+  for (auto& host : hosts) {
+    host->before = [&] {
+      EXPECT_NE(shared[0]->Resume(), 0) << "it is still paused";  // else it would wait for ever
+      DBTransaction his;
+      add(his, *theirs);
+      EXPECT_EQ(his.Commit(), 0) << "he may be the host's own guest, for whom it waits";
+      if (++stored != 1) return;
+      int const next = std::exchange(last, 0);
+      add(his, *theirs);
+      last = next;
+      EXPECT_EQ(his.Commit(), 8003) << "nobody knows yet whose value that is";
+    };
+  }
   EXPECT_EQ(changes.Commit(), 0);
   EXPECT_GE(asked, 3);
   for (auto& host : hosts) host->asked = host->before = [] {};
+}
+
+// Whoever brings the same looks at the index while it has none of them yet.
+TEST_F(CommitOfManyPlacesTest, TheFirstValueOfATableComesOnce) {
+  HBSerialKey<5> const codes = MakeOwn(*users[5], u"codes", {{u"n", kDataNumber}});
+  SetUpField(*users[5], codes, [](DBField& field) { field.SetValidationOptions(DBField::kUnique); });
+  ASSERT_EQ(users[5]->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> theirs;
+  ASSERT_EQ(others.OpenFileUser(theirs, users[5]->GetMainFile()->GetPath()), 0);
+  auto const add = [&](DBTransaction& changes, DBFileUser& file) {
+    DBRecordCursor code(file, codes);
+    EXPECT_EQ(code.Create(changes), 0);
+    EXPECT_EQ(Put(changes, code, u"n", u"1"), 0);
+  };
+  for (bool const hadOne : {false, true}) {
+    SCOPED_TRACE(hadOne);
+    DBTransaction changes;
+    DBRecordCursor thing(*users[0], tables[0]);
+    ASSERT_EQ(thing.Create(changes), 0);
+    add(changes, *users[5]);
+    std::atomic<pid_t> number{0};
+    std::thread other;
+    hosts[0]->before = [&] {
+      other = std::thread([&] {
+        DBTransaction his;
+        add(his, *theirs);
+        number = ::gettid();
+        DBError error;
+        do error = his.Commit();
+        while (error == kErrorLockConflict);  // it takes long until the other one has stored his
+        EXPECT_EQ(error, 504);
+      });
+      EXPECT_TRUE(WaitFor([&] { return number != 0; }) && WaitUntilItWaits(number));
+    };
+    EXPECT_EQ(changes.Commit(), 0);
+    other.join();
+    hosts[0]->before = [] {};
+    DBRecordCursor code(*users[5], codes);
+    ASSERT_TRUE(code.GetNext());
+    ASSERT_EQ(code.Delete(changes), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+  }
 }
 
 // For a backup, which would lack what the second one gets.
@@ -426,25 +482,29 @@ TEST_F(CommitOfManyPlacesTest, NobodyPausesTheFilesOfAHostBetweenTheirParts) {
 // He refuses, and each time there are definitions that may have been the reason.
 TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
   DBTransaction changes;
-  Fill(changes, 0);
-  int asked = 0;
-  for (auto& host : hosts) {  // either may be asked first
-    host->refusal = kErrorTableInUse;
-    host->before = [&] {
-      ASSERT_LT(++asked, 1000);
-      MakeOwn(*shared[0], unistring::FromASCII("more" + std::to_string(asked)).c_str(),
-              {{u"n", kDataNumber}});
-      hosts[0]->TakeNews();
-    };
+  int made = 0;
+  for (int const refusal : {kErrorTableInUse, kErrorLockConflict}) {
+    SCOPED_TRACE(refusal);
+    Fill(changes, 0);
+    int asked = 0;
+    for (auto& host : hosts) {  // either may be asked first
+      host->refusal = refusal;
+      host->before = [&] {
+        ASSERT_LT(++asked, 1000);
+        MakeOwn(*shared[0], unistring::FromASCII("more" + std::to_string(++made)).c_str(),
+                {{u"n", kDataNumber}});
+        hosts[0]->TakeNews();
+      };
+    }
+    EXPECT_EQ(changes.Commit(), 303);
+    EXPECT_GT(asked, 1);
+    EXPECT_EQ(changes.GetRowCount(), 6);
+    for (auto& host : hosts) {
+      host->refusal = 0;
+      host->before = [] {};
+    }
+    EXPECT_EQ(changes.Commit(), 0);
   }
-  EXPECT_EQ(changes.Commit(), 303);
-  EXPECT_GT(asked, 1);
-  EXPECT_EQ(changes.GetRowCount(), 6);
-  for (auto& host : hosts) {
-    host->refusal = 0;
-    host->before = [] {};
-  }
-  EXPECT_EQ(changes.Commit(), 0);
 }
 
 // One of them has got a rule that the guest doesn't know yet. He enters what is missing, and brings both again.

@@ -50,6 +50,7 @@ public:
   // again or given up. The handler is asked about each value that fails, and those that it lets pass are
   // committed. With `dropFailed` the records that fail are given up, and the others committed, or all given up after an error.
   // 303: somebody is changing the fields of a table. It takes him a moment; try again then.
+  // 8003: somebody has had for long what it needs, or is just storing a value that has to be the only one; the same holds for that.
   // 1: the user has stopped it, which he can while records are checked.
   // 101, 200, 201: a host keeps his guest from storing one of the records, whose rights or original may have gone since. An ErrorDetail
   // tells its table and row: without it the others can be committed.

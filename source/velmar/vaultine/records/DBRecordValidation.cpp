@@ -214,7 +214,8 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
         error = ValidateByCalc(field, spec);
     }
     if (error == 0) continue;
-    if (!found || error == kErrorCancelled) {  // who has stopped it isn't asked
+    // Who has stopped it isn't asked, nor anybody whether he takes a value that others may be storing.
+    if (!found || error == kErrorCancelled || error == kErrorLockConflict) {
       ProcessFieldError(*mFileUser, spec, nullptr, error);
       return error;
     }

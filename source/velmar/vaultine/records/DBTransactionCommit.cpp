@@ -127,7 +127,10 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
   } while (error == 0 && terms.mustRepeat && !mIsGivenUp);
   checking.isDone = true;
   MemoryReserve const reserve;  // what is half stored or locked would stay so
-  if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
+  if (error == 0 && hasRecords && !mIsGivenUp) {
+    uniqueValues.Lend();
+    error = LockPlaces();
+  }
   // One that has gone unnoticed meanwhile shows before another one has stored its part.
   bool isAnyPaused = false;  // by now that has to be waited for
   if (error == 0 && HasSeveralHosts() && begin.DiffCurrentmSecs() > kJustNow)
@@ -143,7 +146,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
 // A host has no word for why it refuses. So what it looks at is looked at here, too, by the rules that have come along with its
 // answer. Whether there is a reason to ask it again; else the error may say more by now.
 bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
-  if (error != kErrorTableInUse) return false;
+  if (error != kErrorTableInUse && error != kErrorLockConflict) return false;
   std::int64_t const dropped = mAbortedRows;
   std::size_t const hadLetPass = terms.letPass.size();
   bool hasOtherRules = false;
@@ -681,7 +684,8 @@ DBError DBTransaction::File::Validate(DBTransaction& transaction, Table& table,
       if (error == 0 && failed) continue;
       // Nobody knows whether the others fail, either.
       if (DBError const loss = GetLoss(*table.proxy, error); loss != 0) return loss;
-      if (failed && !terms.dropFailed) return error;
+      // Nor whether somebody who is storing the same value will succeed.
+      if ((failed && !terms.dropFailed) || error == kErrorLockConflict) return error;
       uniqueValues.Drop(*table.proxy, held.row);
       if (!failed) continue;
       // Before the next one is checked: of several that keep each other out one stays.

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <iterator>
+#include <list>
+#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -157,7 +160,56 @@ private:
 
 }  // namespace
 
-DBUniqueValues::~DBUniqueValues() { Release(); }
+// Checked values of a field, which a commit is about to store.
+struct DBUniqueValues::Lent {
+  DBUniqueValues const* by;
+  DBFile const* file;
+  HBSerialKey<5> table;
+  HBSerialKey<5> field;
+  RowsByKey const* values;
+
+  // Threads that commit while the process ends still need them.
+  static inline std::mutex sMutex;
+  static inline std::condition_variable& sChanged = *new std::condition_variable;
+  static inline std::list<Lent>& sAll = *new std::list<Lent>;
+};
+
+DBUniqueValues::~DBUniqueValues() {
+  Release();
+  if (!mIsLent) return;
+  std::lock_guard const lock(Lent::sMutex);
+  Lent::sAll.remove_if([this](Lent const& lent) { return lent.by == this; });
+  ++sReturns;
+  Lent::sChanged.notify_all();
+}
+
+void DBUniqueValues::Lend() {
+  mIsLent = true;
+  {
+    std::lock_guard const lock(Lent::sMutex);
+    for (auto const& [key, index] : mIndexes) {
+      auto const& [table, field] = key;
+      if (index.lock)
+        Lent::sAll.push_back(
+            {this, table->GetFileUser().GetMainFile(), table->GetTableKey(), field, &index.checked});
+    }
+  }
+  Release();
+}
+
+// False: he may be waiting for this commit elsewhere, with the same values the other way round.
+bool DBUniqueValues::AwaitLent(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key) {
+  constexpr std::chrono::seconds kMostWait(1);
+  DBFile const* const file = cursor.GetRecordFileUser().GetMainFile();
+  auto const isFree = [&] {
+    return std::none_of(Lent::sAll.begin(), Lent::sAll.end(), [&](Lent const& lent) {
+      return lent.file == file && lent.table == cursor.GetBaseTableKey() && lent.field == field.GetKey() &&
+             lent.values->contains(GetBytes(key));
+    });
+  };
+  std::unique_lock lock(Lent::sMutex);
+  return Lent::sChanged.wait_for(lock, kMostWait, isFree);
+}
 
 bool DBUniqueValues::Release() {
   for (auto& [key, index] : mIndexes) {
@@ -221,6 +273,7 @@ DBError DBUniqueValues::Find(DBRecordCursor const& cursor, DBField const& field,
   }
   auto const open = [&] {
     index->drops = DBIndexTree::GetDropCount();
+    index->returns = sReturns;
     DBField indexed(proxy.GetFieldCatalog(), key);
     return DBIndexTree::Open(index->entries, indexed, DBIndexTree::kByValue);
   };
@@ -388,6 +441,10 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   // An index that goes while it is read has only a part of the values.
   for (int i = 0; i == 0 || (i < kAttempts && !isFound && !index->IsCurrent()); ++i) {
     if (DBError const error = Find(cursor, field, index); error != 0) return error;
+    if (index->lock) {
+      if (!AwaitLent(cursor, field, key)) return kErrorLockConflict;
+      if (DBError const error = Find(cursor, field, index); error != 0) return error;
+    }
     DBError answer;
     bool const canTell = index->canTell;
     if (!canTell && (!AskHost(cursor, field, value, answer) || answer != 0)) return answer;

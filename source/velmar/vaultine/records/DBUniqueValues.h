@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <optional>
@@ -46,6 +47,9 @@ public:
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
   // Before somebody is asked, who may take long. Nobody is kept from an index any more until all is checked again. False: nobody was.
   bool Release();
+  // When all is checked. What comes next may wait for somebody who waits for these indexes, such as a host whose user commits here: so others
+  // use them from then on, and wait only when they bring the same values.
+  void Lend();
   // When failed records have their former values back, the others are to be checked again.
   void BeginAgain();
   // Whether a record has a value in some repetition of a field. Keys of long texts end before these do.
@@ -68,11 +72,16 @@ private:
     HBPosition entries;    // by value
     std::optional<DBLock> lock;
     std::uint64_t drops = 0;        // before it was opened
+    std::uint64_t returns = 0;      // of lent values, likewise
     std::optional<RowsByKey> held;  // of a temporary table, whose indexes no commit keeps
-    // Without a lock others may have dropped it since.
-    bool IsCurrent() const noexcept { return lock || held || drops == DBIndexTree::GetDropCount(); }
+    // Without a lock others may have dropped it since; with one it may have got its first values from those who had lent them.
+    bool IsCurrent() const noexcept {
+      return held || (lock ? exists || returns == sReturns : drops == DBIndexTree::GetDropCount());
+    }
     RowsByKey checked;  // rows of this transaction
   };
+  struct Lent;
+  static bool AwaitLent(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key);
   bool IsLeftToHost(DBRecordCursor const& cursor) const;
   static bool AskHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value,
                       DBError& answer);
@@ -85,10 +94,12 @@ private:
   bool Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key, DBData const& value) const;
 
   static inline HostSearch sHostSearch = nullptr;
+  static inline std::atomic<std::uint64_t> sReturns{0};
   DBTransaction const& mTransaction;
   bool const mLocks;
   bool const mLooksForHosts;
   bool mIsReleased = false;
+  bool mIsLent = false;
   std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;
   std::set<std::pair<DBTableProxy const*, std::uint64_t>> mDropped;
   std::vector<std::uint64_t> mBefore;  // in the table of the one record

@@ -752,11 +752,11 @@ void RCCommitRecords::PerformOperation() {
     return;
   }
   DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();
-  bool const isOfDisk = error == kErrorDiskFull && !isInDoubt;
-  if (isOfDisk) refused = {error.GetCode(), {}, {}};
+  bool const isOfFile = (error == kErrorDiskFull || error == kErrorLockConflict) && !isInDoubt;
+  if (isOfFile) refused = {error.GetCode(), {}, {}};
   bool const isOfRecord =
       error == kErrorNoRecordAccess || error == kErrorNoWriteAccess || error == kErrorNoRecord;
-  if ((mFlags & kAsksWhy) && (isOfDisk || isOfRecord) && refused.code == error.GetCode()) {
+  if ((mFlags & kAsksWhy) && (isOfFile || isOfRecord) && refused.code == error.GetCode()) {
     mRefused = refused;
   } else {
     SetFailed();
