@@ -9,6 +9,7 @@
 #include "VQL.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
+#include "vaultine/remote/RCDownload.h"
 
 namespace Velmar {
 namespace {
@@ -161,6 +162,20 @@ TEST_F(GuestReadingTest, OthersTakeSerialNumbersAllTheTime) {
   std::jthread const other(take);
   EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(100)), u"Customer"), "C100");
   isDone = true;
+}
+
+// They may be asking the guest's process for an index themselves.
+TEST_F(GuestReadingTest, IndexesComeWhileOthersCommitUniqueValues) {
+  HBKey<30> index;
+  index.Concat(orders, KIndex, FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+  DBLock lock(DBLockUser(*file, DBLockMgr::NextTransactionId()), DBLock::MakePath(*file, index), kDBLockX);
+  ASSERT_EQ(lock.Lock(0), 0);
+  HBTempPosition got;
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  DBHost const& host = *remote->GetHost();
+  RCDownloadWithLock call(RCConnectionPtr(host.GetConnection()), hers.GetSessionID(), host.GetFileId());
+  EXPECT_EQ(call.Call(index, got, index, state), 0);
+  EXPECT_EQ(lock.Unlock(0), 0);
 }
 
 // Those that come next in the order, which are not the next ones in the table.

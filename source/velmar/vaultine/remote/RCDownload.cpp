@@ -10,6 +10,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/HostEdits.h"
+#include "vaultine/remote/HostedPlaces.h"
 #include "vaultine/remote/KeptBack.h"
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/storage/HBEngine.h"
@@ -155,11 +156,13 @@ std::shared_ptr<HBPosition> RCDownloadWithLock::PrepareTransfer() {
               DBLock::MakePath(static_cast<std::int32_t>(GetFileId()), mKey, 0), kDBLockR);
   DBError error = lock.Lock(0);
   DBLockError conflict(error.GetCode());
-  bool const isOwn = conflict.Retrieve(error) && conflict.IsWithinGuest();
+  // An index has at every moment what the records have. Whoever has locked it for values that must be unique may be asking the guest
+  // himself.
+  bool const mayRead = IsIndex(mKey) || (conflict.Retrieve(error) && conflict.IsWithinGuest());
   // Others may take one serial number of a table after the other, and whoever only looks in from time to time always finds one of them
   // there.
-  if (error == kErrorLockConflict && !isOwn && IsBaseTableKey(mKey)) error = lock.Lock(kMostWait);
-  if (error != 0 && !isOwn) return refuse(error);
+  if (error == kErrorLockConflict && !mayRead && IsBaseTableKey(mKey)) error = lock.Lock(kMostWait);
+  if (error != 0 && !mayRead) return refuse(error);
   std::shared_ptr<HBPosition> prepared = RCDownloadFromHost::PrepareTransfer();
   if (error == 0) static_cast<void>(lock.Unlock(0));
   return prepared ? prepared : refuse(kErrorFileClosed);
