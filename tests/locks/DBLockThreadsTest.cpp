@@ -184,22 +184,41 @@ TEST_F(DBLockThreadsTest, GuestsWaitInTheBackground) {
   EXPECT_EQ(connection.references, 1) << "the guest's own";
 }
 
-// Anna's commit has changed a file here, and goes on at another host. Somebody there waits to copy his file, and that waits for a commit
-// which comes here next.
-TEST_F(DBLockThreadsTest, GuestsPassCopiesThatOthersKeepOff) {
+// Anna's commit has changed a file here, and goes on at another host. Somebody there waits to copy his file, or to build an index, and that
+// waits for a commit which comes here next.
+TEST_F(DBLockThreadsTest, GuestsPassThoseWhomOthersKeepOff) {
+  struct {
+    DBLockType commits;
+    DBLockType waits;
+  } const cases[] = {{kDBLockIX, kDBLockR}, {kDBLockR, kDBLockX}};
   RCConnection connection;
   DBLockUser const guest(7, 7, &connection, true);
   DBLockUser const later(8, 8, &connection, true);
-  ASSERT_EQ(Lock(anna, File(), kDBLockIX), 0);
-  Request copy;
-  Ask(copy, ben, File(), kDBLockR);
-  EXPECT_EQ(Lock(cleo, File(), kDBLockIX), 8003);
-  EXPECT_EQ(Lock(guest, File(), kDBLockIX), 0);
-  EXPECT_EQ(Unlock(anna, File(), kDBLockIX), 0);
-  EXPECT_EQ(Lock(later, File(), kDBLockIX), 8003) << "now it is the copy's turn";
-  EXPECT_EQ(Unlock(guest, File(), kDBLockIX), 0);
-  EXPECT_EQ(copy.Join(), 0);
-  EXPECT_EQ(Unlock(ben, File(), kDBLockR), 0);
+  for (auto const& [commits, waits] : cases) {
+    SCOPED_TRACE(waits);
+    ASSERT_EQ(Lock(anna, File(), commits), 0);
+    Request other;
+    Ask(other, ben, File(), waits);
+    EXPECT_EQ(Lock(cleo, File(), commits), 8003);
+    EXPECT_EQ(Lock(guest, File(), commits), 0);
+    EXPECT_EQ(Unlock(anna, File(), commits), 0);
+    EXPECT_EQ(Lock(later, File(), commits), 8003) << "now it is his turn";
+    EXPECT_EQ(Unlock(guest, File(), commits), 0);
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Unlock(ben, File(), waits), 0);
+    ExpectNothingLeft(File());
+  }
+
+  // Nobody but guests keeps her from storing a record.
+  ASSERT_EQ(Lock(anna, Record(7), kDBLockW), 0);
+  ASSERT_EQ(Lock(guest, Record(7), kDBLockR), 0);
+  std::jthread upgrade(
+      [&] { EXPECT_EQ(locks.Upgrade(kDBLockW, kDBLockX, anna, Record(7), 90).GetCode(), 0); });
+  WaitUntilAsked(anna, Record(7), kDBLockX);
+  EXPECT_EQ(Lock(later, Record(7), kDBLockR), 8003);
+  EXPECT_EQ(Unlock(guest, Record(7), kDBLockR), 0);
+  upgrade.join();
+  EXPECT_EQ(Unlock(anna, Record(7), kDBLockX), 0);
   ExpectNothingLeft(File());
 }
 

@@ -297,7 +297,6 @@ DBLockTable::Holders DBLockTable::GetHolders(Bucket& bucket, DBLockPathObj const
     }
     holders.others.Add(type);
     if (own && user.user.IsSameSession(own->user)) holders.session.Add(type);
-    if (!user.user.GetConnection()) holders.here.Add(type);
   });
   return holders;
 }
@@ -340,8 +339,8 @@ DBError DBLockTable::MakeConflict(DBLockRequest const& request, Conflicts const&
 
 // A request stands back for the first one that waits, unless that one waits for the same session anyway: a transaction
 // or an edit of the schema has several users of its own, and whoever waits for one of them must not hold up the others.
-// Nor do guests stand back for a copy that somebody here keeps off anyway: he may be committing to a file of theirs, too, where he stands
-// back for another copy, which waits for them. Others from here stand back, so that its turn comes.
+// Nor do guests stand back for whoever copies or builds an index and is kept off by somebody here anyway: he may be committing to a file of
+// theirs, too, where he stands back for others like that, who wait for them. Others from here stand back, so that their turn comes.
 bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders) {
   DBLockType const group = holders.others.GetGroupType();
   if (lock.type == kDBLockRR && holders.others.Has(kDBLockRR)) return false;  // also beside a stronger one
@@ -351,9 +350,16 @@ bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders c
   DBInternalLock const* first = bucket.waiting;
   while (first && !first->IsAt(*lock.path, lock.level)) first = first->next;
   if (!first || first->user == lock.user || !DBLockConflicts(first->type, lock.type)) return true;
-  if (first->type == kDBLockR && lock.user->user.GetConnection() && holders.here.Conflicts(kDBLockR))
-    return true;
-  return holders.own.Conflicts(first->type) || holders.session.Conflicts(first->type);
+  if (holders.own.Conflicts(first->type) || holders.session.Conflicts(first->type)) return true;
+  bool passes = false;
+  if (lock.user->user.GetConnection()) {
+    ForEachHolder(bucket, *lock.path, lock.level, [&](DBLocksPerUser const& user, DBLockType type) {
+      // What he has himself, as whoever is about to store a record, keeps nobody off.
+      passes = passes ||
+               (&user != first->user && !user.user.GetConnection() && DBLockConflicts(first->type, type));
+    });
+  }
+  return passes;
 }
 
 // Whoever changes a record keeps it for long, so that nobody waits for him.

@@ -96,7 +96,6 @@ private:
   struct Holders {
     DBLockTypeSet others;
     DBLockTypeSet session;  // of the others: of other transactions of the requester's session
-    DBLockTypeSet here;     // of the others: of those who are no guests
     DBLockTypeSet own;
   };
 
@@ -152,7 +151,7 @@ private:
   };
   Conflicts GetConflicts(Bucket& bucket, DBInternalLock const& lock);
   static DBError MakeConflict(DBLockRequest const& request, Conflicts const& conflicts);
-  static bool CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders);
+  bool CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders);
   static bool IsRefusedAtOnce(DBInternalLock const& lock, Holders const& holders) noexcept;
   static void AddToWaitList(Bucket& bucket, DBInternalLock& lock) noexcept;
   void TryWaitingLocks(Bucket& bucket, DBLockPathObj const& path, int level);
