@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "../files/Engine.h"
@@ -317,6 +318,38 @@ TEST_F(HostedCopyTest, FollowsWhatTheHostTells) {
 }
 
 // Whoever has read a part of an index begins again.
+// Of a large one only what is other.
+TEST_F(HostedCopyTest, CatalogsFollowEditsOnAllLevels) {
+  constexpr std::uint64_t kNodes = 40;
+  auto const pathOf = [](auto... nodes) {
+    HBKey<30> path(KValueLists);
+    (path.Append(HBSerialKey<5>(static_cast<std::uint64_t>(nodes))), ...);
+    return path;
+  };
+  HBPosition root(&original, KNull);
+  for (std::uint64_t i = 1; i <= kNodes; ++i) {
+    for (std::uint64_t j = 1; j <= kNodes; ++j) root.PutSwapped(pathOf(i, j), std::uint32_t{7});
+  }
+  HBPosition copy(&*host, KNull);
+  ASSERT_TRUE(copy.NodeExists(KValueLists));
+  std::function<void()> const edits[] = {[&] { root.PutSwapped(pathOf(3, 4), std::uint32_t{8}); },
+                                         [&] { root.Delete(pathOf(3, 5)); },
+                                         [&] { root.Delete(pathOf(40)); },
+                                         [&] { root.PutSwapped(pathOf(41, 1), std::uint32_t{8}); },
+                                         [&] { root.PutSwapped(pathOf(5, 6, 7), std::uint32_t{8}); },
+                                         [&] { root.PutSwapped(pathOf(6), std::uint32_t{8}); },
+                                         [&] { root.Delete(pathOf()); },
+                                         [&] { root.PutSwapped(pathOf(1, 1), std::uint32_t{8}); }};
+  for (std::size_t i = 0; i < std::size(edits); ++i) {
+    edits[i]();
+    host->copy.FollowSchema();
+    std::string theirs;
+    std::string ours;
+    EXPECT_EQ(copy.ReadTree(KValueLists, ours, SIZE_MAX), root.ReadTree(KValueLists, theirs, SIZE_MAX)) << i;
+    EXPECT_EQ(ours, theirs) << i;
+  }
+}
+
 // The list of records tells of a new one a moment later than the host.
 using HostedListThreadsTest = HostedCopyTest;
 TEST_F(HostedListThreadsTest, NobodyTakesANewRecordForMissing) {

@@ -382,12 +382,18 @@ void HPosInfo::AppendChildren(std::string& nodes, std::size_t most) {
     if (IsLeaf()) continue;
     nodes[begin] = static_cast<char>(nodes[begin] | HNode::kChildren);
     std::size_t const below = nodes.size();
-    if (!EnterChildren()) return;
+    HPage const& page = GetPage();
+    bool const isInPage = !page.ContinuedFromPrevious(mSlot.current) && !page.ContinuesToNext(mSlot.current);
     nodes += static_cast<char>(HNode::kBegin);
-    AppendChildren(nodes, SIZE_MAX);
+    if (isInPage) {
+      page.AppendListTo(nodes, mSlot.current);
+    } else {
+      if (!EnterChildren()) return nodes.resize(below);
+      AppendChildren(nodes, SIZE_MAX);
+    }
     nodes += static_cast<char>(HNode::kEnd);
     if (nodes.size() - begin > most) nodes.resize(below);
-    if (!MoveAnchorUp()) return;
+    if (!isInPage && !MoveAnchorUp()) return;
   }
 }
 

@@ -1,6 +1,7 @@
 #include "vaultine/remote/HostedCopy.h"
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "DBField.h"
@@ -25,6 +26,24 @@ std::string ReadPlace(HBPosition from, HBAbstractKey const& place) {
   if (state == HBPosition::kLeafNode) all.append(reinterpret_cast<char const*>(value), blob.GetPosition());
   if (state == HBPosition::kBranchNode) from.ReadTree(place, all, kMost);
   return all;
+}
+
+// Of a large place most is as it was. To compare all of its nodes one by one takes seconds.
+void CopyOthers(HBPosition from, HBPosition to, HBAbstractKey const& place) {
+  HBPosition source;
+  HBPosition target;
+  if (!source.GetAnchor(from, place) || !target.GetAnchor(to, place)) {
+    to.CopyFrom(from, place, 0, nullptr);
+    return;
+  }
+  std::set<HBKey<255>> nodes;
+  for (HBPosition walk : {source, target}) {
+    walk.GetBegin();
+    for (HBKey<255> key; walk.GetNext(key) != HBPosition::kNoNode;) nodes.insert(key);
+  }
+  for (HBKey<255> const& key : nodes) {
+    if (ReadPlace(source, key) != ReadPlace(target, key)) CopyOthers(source, target, key);
+  }
 }
 
 bool AreFields(HBAbstractKey const& place) {
@@ -176,7 +195,7 @@ Error HostedCopy::RefreshPlaces() {
   if (!others.empty()) {
     DBFile::SchemaChange const change(&mFile);
     HBPosition root(&mFile, KNull);
-    for (auto const& [place, now] : others) root.CopyFrom(now, place, place, 0, nullptr);
+    for (auto const& [place, now] : others) CopyOthers(now, root, place);
   }
   for (auto& [place, now] : others) {
     if (!now.IsValid(true)) return kErrorReadWrite;  // a full disk has closed the file in which it lay

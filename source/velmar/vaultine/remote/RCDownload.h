@@ -35,6 +35,7 @@ public:
 protected:
   void PushRequest() override { Push(mKey); }
   void PopResult() override;
+  bool HasOwnDestination() const noexcept override { return true; }
   void PopRequest() override { Pop(mKey); }
   std::shared_ptr<HBPosition> PrepareTransfer() override;  // the node itself
   bool TakesData() const noexcept override { return false; }

@@ -112,7 +112,7 @@ void RCUploadDownload::PushList(std::string_view trees) {
 
 // More than one piece is put together aside.
 Error RCUploadDownload::Receive(Trailer& trailer, HBPosition* destination) {
-  if (!destination || trailer.transfer == 0) return ReceiveAll(trailer, destination);
+  if (!destination || trailer.transfer == 0 || HasOwnDestination()) return ReceiveAll(trailer, destination);
   HBTempPosition whole;
   if (Error const error = ReceiveAll(trailer, &whole); error != 0) return error;
   // What the destination has besides stays.

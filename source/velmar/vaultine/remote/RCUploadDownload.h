@@ -28,6 +28,8 @@ protected:
   Error Exchange(std::string_view trees, HBAbstractKey const& path, HBLooseNodes& come);
   virtual void PushRequest() {}  // with each piece, behind the data
   virtual void PopResult() {}
+  // Then it comes into its place at once, and its caller takes away what has come of a call that fails.
+  virtual bool HasOwnDestination() const noexcept { return false; }
   std::uint32_t CountPieces() const noexcept { return mPieces; }  // whose replies have come
 
   // At the other end. First it is asked where the upload goes: a temporary position, unless the call has one of its own; null
