@@ -2063,19 +2063,35 @@ TEST_F(DBRelatedRecordsTest, FiltersCompareARecordWithAllThatAreRelated) {
   {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    AddTo(schema, sales, {{u"Above", kDataNumber, DBField::kUnstored, 0, u"If ( Sum > $sum ; 1 ; \"\" )"}});
+    AddTo(schema, sales,
+          {{u"Above", kDataNumber, DBField::kUnstored, 0, u"If ( Sum > $sum ; 1 ; \"\" )"},
+           {u"Rated", kDataNumber, DBField::kUnstored, 0, u"Let ( $seen = Sum ; $seen * $$rate )"},
+           {u"IsNew", kDataNumber, DBField::kUnstored, 0, u"If ( $a = \"new\" and $b ≠ \"\" ; 1 ; \"\" )"},
+           {u"Wanted", kDataNumber, DBField::kUnstored, 0, u"$sum"}});
+    Relate(schema, sales, AddOccurrence(schema, sales, u"Twins"), {{u"Wanted", u"Sum"}});
+    AddTo(schema, sales, {{u"Found", kDataNumber, DBField::kUnstored, 0, u"Twins::Sum"}});
     ASSERT_EQ(schema.Commit(), 0);
   }
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
   for (auto const& [who, sum] : {std::pair{u"Bob", u"30"}, {u"Ann", u"2"}, {u"Ann", u"10"}, {u"Ann", u"4"}})
     Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  DBData rate;
+  rate.SetAsNumber(FixPt(2));
+  ASSERT_TRUE(file->GetGlobalVars().SetVariableValue(u"$$rate", rate, false));
+  std::uint64_t changes = 0;
   HBTempPosition place(file->GetTempFile());
   DBRecordCursor const customer(*file, customers.alias, HBSerialKey<9>(ann));
   for (auto const& [formula, expected] :
        {std::pair{u"Sales::Sum = Max ( Sales::Sum )", "10 "},
         {u"Sales::Sum < Average ( Sales::Sum )", "2 4 "},
         {u"Sales::Sum = GetNthRecord ( Sales::Sum ; 1 )", "2 "},
-        {u"Let ( $sum = Sales::Sum ; Count ( Sales::Above ) < 2 )", "10 4 "}}) {
+        {u"Let ( $sum = Sales::Sum ; Count ( Sales::Above ) < 2 )", "10 4 "},
+        {u"Let ( $sum = Sales::Sum ; Max ( Sales::Found ) = Sales::Sum )", "2 10 4 "},
+        {u"Let ( [ $a = If ( Sales::Sum = 2 ; \"new red\" ; \"new\" ) ; $b = If ( Sales::Sum = 2 ; \"pen\" ; "
+         u"\"red pen\" ) ] ; Count ( Sales::IsNew ) = 0 )",
+         "2 "},
+        {u"Let ( $n = $n + 1 ; Sales::Sum * 3 < Average ( Sales::Rated ) )", "2 "}}) {
+    changes = file->GetScopedVars().CountChanges();
     ASSERT_EQ(DBCalcFormula::Set(place, KFormula, Text(unistring(formula)), customers.alias,
                                  &file->GetTableAliasCatalog(), Locale(), 0),
               0);
@@ -2085,6 +2101,7 @@ TEST_F(DBRelatedRecordsTest, FiltersCompareARecordWithAllThatAreRelated) {
     while (row.GetNext()) sums += Get(row, sales, u"Sum") + " ";
     EXPECT_EQ(sums, expected) << unistring(formula).ToUTF8();
   }
+  EXPECT_EQ(file->GetScopedVars().CountChanges() - changes, 6u) << "the average is worked out once";
 }
 
 class DBRelatedRecordsThreadsTest : public DBRelatedRecordsTest {

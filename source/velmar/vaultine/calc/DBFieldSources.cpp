@@ -11,6 +11,7 @@
 #include "DBKeys.h"
 #include "support/Streams.h"
 #include "vaultine/schema/DBDepend.h"
+#include "vaultine/schema/DBRelationWay.h"
 
 namespace Velmar {
 
@@ -56,13 +57,31 @@ DBFieldSources::DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formul
 }
 
 bool DBFieldSources::MayReadVariables() {
+  bool dependsOnOthers = false;
+  std::string changes;
   for (std::size_t i = 0; i < mFields.size(); ++i) {
     DBField const field(*mFields[i].first, mFields[i].second);
     if (!field.HasOptions(DBField::kUnstored)) continue;
-    if (field.HasOptions(DBField::kForeignData)) return true;
+    dependsOnOthers = dependsOnOthers || field.HasOptions(DBField::kForeignData);
+    FollowWays(field, changes);
     FollowFormula(field);
   }
-  return mFindsByName || !mVariables.empty();
+  return dependsOnOthers || mFindsByName || !mVariables.empty();
+}
+
+std::string DBFieldSources::GetVariables() const {
+  constexpr std::uint32_t kShortText = 1000;
+  std::string values;
+  for (auto const& [fileUser, name] : mVariables) {
+    DBVarMap const& variables =
+        name.starts_with(u"$$") ? fileUser->GetGlobalVars() : fileUser->GetScopedVars();
+    DBTempDataPtr value;
+    values += '\0';  // no text has it
+    if (!variables.GetVariableValue(name, *value)) continue;
+    bool const isShort = value->GetAsText().GetLength() <= kShortText;
+    values += isShort ? value->GetAsText().AsUnistring().ToUTF8() : std::to_string(variables.CountChanges());
+  }
+  return values;
 }
 
 bool DBFieldSources::IsSteady(DBCalc const& node) {
@@ -92,6 +111,27 @@ bool DBFieldSources::IsSteady(DBCalc const& node) {
 
 void DBFieldSources::Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field) {
   AddOnce(mFields, {&names, DBFieldSpec(table, field)});
+}
+
+void DBFieldSources::FollowWays(DBField const& field, std::string& changes) {
+  DBFileUser& names = field.GetFileUser();
+  HBKey<15> path;
+  path.Concat(KDependencies, KRelations, field.GetKey());
+  HBPosition starts;
+  HBKey<255> from;
+  HBKey<255> to;
+  for (bool more = field.GetFieldCatalog().GetDataPos(starts, path, false);
+       more && starts.GetNext(from) != HBPosition::kNoNode;) {
+    HBPosition ends;
+    for (bool has = ends.GetAnchor(starts, from); has && ends.GetNext(to) != HBPosition::kNoNode;) {
+      auto const way = DBRelationWay::Find(names, HBSerialKey<5>(from), HBSerialKey<5>(to));
+      if (!way) continue;
+      changes += way->CountChanges(names);
+      for (DBRelationWay::Step const& step : way->GetSteps()) {
+        for (DBFieldSpec const& match : step.fields) Add(names, match.GetTableKey(), match.GetFieldKey());
+      }
+    }
+  }
 }
 
 void DBFieldSources::FollowFormula(DBField const& field) {
@@ -124,6 +164,9 @@ void DBFieldSources::Follow(DBFileUser& names, std::string_view polish, Calls& c
       case DBCalc::kGetFieldOp:
       case DBCalc::kDBGetVarRepOp:
         mFindsByName = true;
+        return true;
+      case DBCalc::kDBPluginOp:
+        mCallsPlugin = true;
         return true;
       case DBCalc::kGetOp: {
         auto const selector = node.Get<std::uint16_t>();

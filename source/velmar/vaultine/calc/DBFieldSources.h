@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -20,6 +21,10 @@ public:
   DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
   // Whether it may be another one when somebody sets a variable.
   bool MayReadVariables();
+  // The values of those that are known by then, for comparison with former ones.
+  std::string GetVariables() const;
+  // Whether there may be others, which only a text or a plug-in names.
+  bool MayReadAnyVariable() const noexcept { return mFindsByName || mCallsPlugin; }
   // Whether the formula names fields only when it is evaluated.
   bool FindsByName() const noexcept { return mFindsByName; }
   // Whether the formula makes an id that nobody else has, by Get(UUID).
@@ -31,11 +36,14 @@ public:
 protected:
   void Add(DBFileUser& names, HBAbstractKey const& table, HBAbstractKey const& field);
   void FollowFormula(DBField const& field);
+  // To the records of other tables. Adds what tells whether these ways are others by now.
+  void FollowWays(DBField const& field, std::string& changes);
 
   // By the names of these files.
   std::vector<std::pair<DBFileUser*, DBFieldSpec>> mFields;
   std::vector<std::pair<DBFileUser*, unistring>> mVariables;
   bool mFindsByName = false;
+  bool mCallsPlugin = false;
   bool mMakesId = false;
 
 private:

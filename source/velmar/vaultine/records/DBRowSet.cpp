@@ -88,8 +88,7 @@ public:
       FollowWays(field, changes);
       FollowFormula(field);
     }
-    for (auto const& [fileUser, name] : mVariables) changes += ' ' + GetVariable(*fileUser, name);
-    return changes;
+    return changes + GetVariables();
   }
 
 private:
@@ -103,33 +102,6 @@ private:
         DBRecordCursor(*place.first, place.second.GetTableKey()).GetData(*value, place.second, field) == 0 &&
         value->GetAsText().GetLength() <= kShortText;
     return isShort ? value->GetAsText().AsUnistring().ToUTF8() : std::to_string(proxy.CountGlobalChanges());
-  }
-  static std::string GetVariable(DBFileUser& fileUser, unistring const& name) {
-    DBVarMap const& variables = name.starts_with(u"$$") ? fileUser.GetGlobalVars() : fileUser.GetScopedVars();
-    DBTempDataPtr value;
-    if (!variables.GetVariableValue(name, *value)) return {};
-    bool const isShort = value->GetAsText().GetLength() <= kShortText;
-    return isShort ? value->GetAsText().AsUnistring().ToUTF8() : std::to_string(variables.CountChanges());
-  }
-  void FollowWays(DBField const& field, std::string& changes) {
-    DBFileUser& names = field.GetFileUser();
-    HBKey<15> path;
-    path.Concat(KDependencies, KRelations, field.GetKey());
-    HBPosition starts;
-    HBKey<255> from;
-    HBKey<255> to;
-    for (bool more = field.GetFieldCatalog().GetDataPos(starts, path, false);
-         more && starts.GetNext(from) != HBPosition::kNoNode;) {
-      HBPosition ends;
-      for (bool has = ends.GetAnchor(starts, from); has && ends.GetNext(to) != HBPosition::kNoNode;) {
-        auto const way = DBRelationWay::Find(names, HBSerialKey<5>(from), HBSerialKey<5>(to));
-        if (!way) continue;
-        changes += way->CountChanges(names);
-        for (DBRelationWay::Step const& step : way->GetSteps()) {
-          for (DBFieldSpec const& match : step.fields) Add(names, match.GetTableKey(), match.GetFieldKey());
-        }
-      }
-    }
   }
 };
 

@@ -527,14 +527,19 @@ TotalsOfAll::Total* TotalsOfAll::Find(std::uint16_t opcode, DBArguments const& a
     return total.opcode == opcode && total.precision == a.precision && total.field == *field;
   });
   if (found == totals.end()) {
-    bool const readsVariables = DBFieldSources(fileUser, *field).MayReadVariables();
-    found = totals.insert(found, Total{opcode, a.precision, *field, readsVariables});
+    DBFieldSources sources(fileUser, *field);
+    bool const readsVariables = sources.MayReadVariables();
+    found = totals.insert(found, Total{opcode, a.precision, *field, std::move(sources), readsVariables});
   }
   if (!found->readsVariables) return &*found;
-  // The formula may set them anew for each record, such as to count those that are above it.
-  std::uint64_t const changes =
-      fileUser.GetGlobalVars().CountChanges() + fileUser.GetScopedVars().CountChanges();
-  if (std::exchange(found->changesOfVariables, changes) != changes) found->isKnown = false;
+  // The formula may set them anew for each record. But often it sets others, such as to count those that are above it.
+  std::string variables = found->sources.GetVariables();
+  if (found->sources.MayReadAnyVariable()) {
+    variables += ' ' + std::to_string(fileUser.GetGlobalVars().CountChanges() +
+                                      fileUser.GetScopedVars().CountChanges());
+  }
+  if (found->variables != variables) found->isKnown = false;
+  found->variables = std::move(variables);
   return &*found;
 }
 

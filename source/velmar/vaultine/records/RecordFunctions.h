@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <deque>
+#include <string>
 #include <utility>
 
 #include "DBDataArg.h"
 #include "DBFieldSpec.h"
+#include "vaultine/calc/DBFieldSources.h"
 
 namespace Velmar {
 
@@ -29,8 +31,9 @@ public:
     std::uint16_t opcode;
     int precision;
     DBFieldSpec field;
+    DBFieldSources sources;
     bool readsVariables;
-    std::uint64_t changesOfVariables = 0;
+    std::string variables{};
     DBDataArg value{};
     bool isKnown = false;
   };
