@@ -5,6 +5,7 @@
 
 #include "../files/SessionWith.h"
 #include "../find/RelatedTables.h"
+#include "../records/Window.h"
 #include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBCalcFormula.h"
@@ -26,6 +27,9 @@
 #include "NetHostSession.h"
 #include "SharedShop.h"
 #include "VQL.h"
+#include "VQLParserDriver.h"
+#include "VQLQuery.h"
+#include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
@@ -35,6 +39,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/remote/RCDownload.h"
 #include "vaultine/schema/DBRecordNotifications.h"
+#include "vaultine/sql/Sql.h"
 #include "vaultine/valuelists/DBFieldValues.h"
 
 namespace Velmar {
@@ -810,6 +815,120 @@ TEST_F(GuestFindsTest, HostsCalculateWhatTheirGuestsCannot) {
       EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Four") + ' ' + Get(order, u"Named"), "180 240 181");
     }
   }
+}
+
+// Also what is entered after that, unless somebody has typed it since.
+TEST_F(GuestFindsTest, HostsEnterWhatTheirGuestsCannot) {
+  FunctionOfTheHost const thrice;
+  constexpr std::uint32_t kReplaces = DBField::kEnterCalculation | DBField::kReplaceExisting;
+  AddFields({{u"Three", kDataNumber, 0, 0, u"Thrice ( Quantity )"},
+             {u"Once", kDataNumber, DBField::kEnterCalculation, DBField::kNotEmpty, u"Thrice ( Quantity )"},
+             {u"Label", kDataText, kReplaces, 0, u"Thrice ( Quantity ) & \" pieces\""},
+             {u"Longer", kDataText, kReplaces, 0, u"\"about \" & Label"},
+             {u"Noted", kDataNumber, kReplaces, 0, u"Three + 1"},
+             {u"Live", kDataNumber, DBField::kUnstored, 0, u"Thrice ( Quantity )"},
+             {u"Seen", kDataNumber, kReplaces, 0, u"Live + 1"},
+             {u"Twice", kDataNumber, 0, 0, u"Once * 2"},
+             {u"Typed", kDataNumber, kReplaces, 0, u"Thrice ( Quantity )"},
+             {u"Clean", kDataNumber, kReplaces, 0, u"Quantity"}});
+  ChangeField(u"Clean", [](DBField& field) {
+    EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown,
+                                   Text(unistring(u"If ( Self > 9 ; Self ; Thrice ( Self ) )")),
+                                   DBCalcFormula::kAllowSelf),
+              0);
+  });
+  Users users(*this, kLogins[0]);
+  std::vector<std::string> entered[2];
+  for (std::uint64_t const number : {1, 2}) {
+    DBFileUser& user = *(number == 1 ? users.local : users.guest);
+    DBTransaction changes;
+    DBRecordCursor changed(user, orders, HBSerialKey<9>(number));
+    DBRecordCursor made(user, orders);
+    DBRecordCursor copy(user, orders);
+    ASSERT_EQ(made.Create(changes), 0);
+    for (DBRecordCursor* const order : {&changed, &made}) {
+      Get(*order, u"Live");  // she has it before her
+      ASSERT_EQ(Put(*order, changes, u"Quantity", u"50"), 0);
+      ASSERT_EQ(Put(*order, changes, u"Typed", u"7"), 0);
+      ASSERT_EQ(Put(*order, changes, u"Clean", u"4"), 0);
+    }
+    ASSERT_EQ(copy.Create(changes, &made), 0);
+    ASSERT_EQ(changes.Commit(), 0);
+    for (DBFileUser* const reader : {users.local.get(), users.guest.get()}) {
+      for (DBRecordCursor const* const each : {&changed, &made, &copy}) {
+        DBRecordCursor const order(*reader, orders, each->GetRowKey());
+        std::string& values = entered[number - 1].emplace_back();
+        for (char16_t const* const field :
+             {u"Three", u"Once", u"Label", u"Longer", u"Noted", u"Seen", u"Twice", u"Typed", u"Clean"})
+          values += Get(order, field) + ", ";
+      }
+    }
+  }
+  EXPECT_EQ(entered[0][0], "150, 150, 150 pieces, about 150 pieces, 151, 151, 300, 7, 12, ");
+  EXPECT_EQ(entered[1], entered[0]);
+}
+
+// Hosts of former releases enter nothing for them.
+TEST_F(GuestFindsTest, GuestsOfFormerHostsStoreWhatTheyCannotEnter) {
+  FunctionOfTheHost const thrice;
+  AddFields({{u"Label", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Thrice ( Quantity )"}});
+  Users users(*this, kLogins[0]);
+  DBFile& hosted = *users.guest->GetMainFile();
+  hosted.SetFlags(hosted.GetFlags() & ~std::uint32_t{DBFile::kEntersForGuests});
+  DBTransaction changes;
+  DBRecordCursor order(*users.guest, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"50"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  DBRecordCursor const stored(*file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(stored, u"Quantity") + ' ' + Get(stored, u"Label"), "50 ?");
+}
+
+// A statement that is refused leaves nothing to them.
+TEST_F(GuestFindsTest, HostsEnterNothingOverWhatWasTypedBeforeARefusedStatement) {
+  FunctionOfTheHost const thrice;
+  VQL::InstallSql();
+  AddFields({{u"Label", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Thrice ( Quantity )"},
+             {u"Code", kDataText, 0, DBField::kStrictType | DBField::kMaxLength}});
+  Users users(*this, kLogins[0]);
+  DBTransaction changes;
+  DBRecordCursor order(*users.guest, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, changes, u"Label", u"mine"), 0);
+  VQL::VQLParserDriver driver(u"UPDATE Orders SET Quantity = 9, Code = 'long' WHERE Number = 1",
+                              *users.guest);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  Task task(0, Task::kCancellable, 0, 0);
+  EXPECT_NE(driver.TakeQuery()->Execute(changes, task), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Label"), "mine");
+}
+
+// Nor is it forgotten when her process is.
+TEST_F(GuestFindsTest, HostsEnterWhatTheirGuestsCannotAfterSleep) {
+  FunctionOfTheHost const thrice;
+  TestFolder const temporary;
+  ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);  // where a user has one saved state
+  AddFields({{u"Three", kDataNumber, 0, 0, u"Thrice ( Quantity )"},
+             {u"Label", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Thrice ( Quantity ) & \" pieces\""}});
+  std::optional<Window> hers(std::in_place, DBAuthenticationInfo(u"Ann", u"rose"));
+  {
+    std::shared_ptr<DBFileUser> remote;
+    ASSERT_EQ(hers->OpenFileUser(remote, path), 0);
+    DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, hers->work, u"Quantity", u"50"), 0);
+    EXPECT_EQ(Get(order, u"Three"), "?");
+  }
+  ASSERT_EQ(hers->SaveForHibernation(), 0);
+  hers.emplace();
+  ASSERT_EQ(hers->RestoreFromHibernation(), 0);
+  EXPECT_EQ(hers->work.Commit(), 0);
+  DBRecordCursor const order(*file, orders, HBSerialKey<9>(1));
+  EXPECT_EQ(Get(order, u"Three") + ' ' + Get(order, u"Label"), "150 150 pieces");
+  hers.reset();
+  DBSession::DeleteHibernationState(true);
+  ::setenv("TMPDIR", "/tmp", 1);
 }
 
 // Global values may be long lists of what to look for, and each session has its own.

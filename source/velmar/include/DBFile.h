@@ -77,6 +77,7 @@ public:
     kForbidsAutoLogin = 0x100000,  // with what the file keeps for everybody
     kForbidsInsecureAccess = 0x200000,
     kKeepsCommitNumbers = 0x400000,  // in the file: he knows after a kill, too, which commits are stored
+    kEntersForGuests = 0x800000,     // what needs functions that they lack
     kAllHostOptions = 0xFF0000,
   };
   bool HasHostOptions(std::uint32_t options) const noexcept {

@@ -51,8 +51,8 @@ public:
                               HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) = 0;
   // All of it or nothing. `records` has them whole, under the keys of the file. `held` names them and says what has happened to
   // each: a DBTransaction::RowState, or a node with the fields that have changed. Beside them, under KDeferred, it names fields of
-  // records that he calculates himself. He checks all that fields ask for, or what nobody may let pass. For a record that the user may
-  // not have like this the error is an ErrorDetail with its table and row.
+  // records that he calculates himself, or enters. He checks all that fields ask for, or what nobody may let pass. For a record that
+  // the user may not have like this the error is an ErrorDetail with its table and row.
   virtual DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                          HBPosition const& held, bool checksAll) = 0;
   virtual DBError Run(DBFileUser const& fileUser, HBPosition& program) = 0;  // a DBQueryProgram

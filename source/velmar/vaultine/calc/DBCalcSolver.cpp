@@ -712,7 +712,7 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   }
   if (isThere) host.Leave();
   if (error == 0) return;
-  if (error == kErrorNoFunction) DBExternalHost::NoteMissing();
+  if (error == kErrorNoFunction) DBExternalHost::NoteMissingFunction();
   result.SetToNaN();
   Merge(error);
 }

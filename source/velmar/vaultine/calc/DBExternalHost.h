@@ -28,9 +28,16 @@ public:
   // about his access doesn't count there: no guest does that himself.
   static std::uint32_t CountMissing() noexcept { return sMissing; }
   static void NoteMissing() noexcept { ++sMissing; }
+  // How often that was a function, also one of a calculation that a formula reads.
+  static std::uint32_t CountMissingFunctions() noexcept { return sMissingFunctions; }
+  static void NoteMissingFunction() noexcept {
+    NoteMissing();
+    ++sMissingFunctions;
+  }
 
 private:
   static inline constinit thread_local std::uint32_t sMissing = 0;
+  static inline constinit thread_local std::uint32_t sMissingFunctions = 0;
   static DBExternalHost sDirect;
   static DBExternalHost* sInstance;
 };

@@ -16,6 +16,7 @@
 #include "support/MemoryReserve.h"
 #include "support/StopWatch.h"
 #include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/calc/DBFieldSources.h"
 #include "vaultine/calc/DBOccurrence.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -128,6 +129,9 @@ private:
   void CopyLookupData(DBField const& field, DBField::LookupDef const& lookup, DBRecordCursor const* record,
                       DBError const& error, bool copiesAll);
   DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
+  // What is being written, or what that reads.
+  bool LacksFunctions() const noexcept { return DBExternalHost::CountMissingFunctions() != mMissing; }
+  bool IsLeftToHost(DBField const& field);
   DBError Write(DBField const& field);
   DBError FindLoss(DBError const& error) const;
   void NoteLoss(DBError const& error);
@@ -139,6 +143,7 @@ private:
   DBHeldRow* mHeld = nullptr;  // its values, if the transaction has it
   DBFieldSpec mSpec;           // what is being written
   bool mHasMoreRepetitions = false;
+  std::uint32_t mMissing = 0;  // functions, when that began
   DBData mValue;
   struct Written {
     DBFieldSpec spec;
@@ -299,7 +304,7 @@ std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
   if (version == std::exchange(mVersion, version)) return mDependents;
   std::map<HBSerialKey<7>, DBDepend::DBTriggerRec> triggers;
   decltype(triggers) last;
-  DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), mChanged, false, triggers);
+  DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), mChanged, false, triggers, mEntersAnew);
   // What waits for the commit when somebody types may find any of the others by its name.
   DBDepend::ExpandDependencyList(mTable.GetFieldCatalog(), {HBSerialKey<5>(KModification)}, false, last);
   mDependents.clear();
@@ -308,7 +313,7 @@ std::vector<DBDependents::Dependent> const& DBTempDependents::Load() {
       if (last.contains(number) == isLast) AddDependent(mDependents, trigger);
     }
   }
-  for (Dependent& dependent : mDependents) dependent.isGiven = IsGiven(*dependent.field);
+  for (Dependent& dependent : mDependents) dependent.isGiven = !mEntersAnew && IsGiven(*dependent.field);
   return mDependents;
 }
 
@@ -457,6 +462,10 @@ void DBDependents::CalculateAnew(DBRecordCursor const& record, DBHeldRow& held,
 void DBDependents::LeaveCopyToCommit(DBRecordCursor const& copy, DBHeldRow& held, DBHeldRow const& original) {
   auto const& from = static_cast<DBTransaction::Table const&>(original.rows);
   if (from.unfollowed.contains(original.row)) LeaveToCommit(held);
+  if (original.lacksFunctions) {
+    for (HBSerialKey<5> const& field : std::vector(from.uncalculated)) held.NoteMissingFunction(field);
+    for (HBKey<10> const& value : original.GetLeftToHost()) held.LeaveToHost(value);
+  }
   auto const unfinished = from.unfinished.find(original.row);
   if (unfinished == from.unfinished.end()) return;
   static_cast<DBTransaction::Table&>(held.rows).unfinished.emplace(
@@ -649,6 +658,7 @@ DBError DBDependents::Entry::EvalImportedReps(Dependent const& dependent) {
 
 DBError DBDependents::Entry::EvalOneRep(Dependent const& dependent) {
   DBField const& field = *dependent.field;
+  mMissing = DBExternalHost::CountMissingFunctions();
   if (mHeld && DBTransaction::GetCalculator(*mHeld).NoteOutdated(*mHeld, GetValueKey())) return 0;
   if (field.GetFieldType() != DBField::kCalculation)
     return mRecord->IsAutoEntryEnabled(&dependent.trigger.field) ? Enter(field) : 0;
@@ -676,7 +686,7 @@ DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field,
   do error = formula.Solve(mValue, *mRecord, mSpec, field);
   while (solving && solving->IsOnceMore());
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
-  if (error == kErrorNoFunction && IsOfRecord(field) && mHeld) mHeld->NoteMissingFunction(field.GetKey());
+  if (mHeld && IsOfRecord(field) && LacksFunctions()) mHeld->NoteMissingFunction(field.GetKey());
   // An application's function may mean anything by 1. It would keep each new record out, and others from being stored.
   if (mFlags == 0 || !(FindLoss(error) == kErrorCancelled) || stop.HasStopped()) NoteLoss(error);
   mHasMoreRepetitions = formula.GetHasMoreReps();
@@ -777,8 +787,29 @@ void DBDependents::Entry::EnterCalculation(DBField const& field) {
   if (!formula) return;
   DBError const error = Solve(*formula, field, true);
   // As with lookups, what was entered stays when nobody can tell what would replace it.
-  if (isKept || error == kErrorFileClosed || FindLoss(error) != 0) return;
+  if (isKept || error == kErrorFileClosed || FindLoss(error) != 0 || IsLeftToHost(field)) return;
   static_cast<void>(Write(field));
+}
+
+// The host of a file may have functions that are missing here. So he enters what needs them, and what follows from that.
+bool DBDependents::Entry::IsLeftToHost(DBField const& field) {
+  DBFile const* const file = mRecord->GetRecordFileUser().GetMainFile();
+  if (!mHeld || !file || !file->HasHostOptions(DBFile::kEntersForGuests) || mOwner.mTable.HasOwnRecords())
+    return false;
+  auto const follows = [&](HBAbstractKey const& source) {
+    auto const& dependents = mOwner.LoadList(source).dependents;
+    return std::any_of(dependents.begin(), dependents.end(),
+                       [&](Dependent const& each) { return each.trigger.field == field.GetKey(); });
+  };
+  std::vector<HBSerialKey<5>> const& calculations = mHeld->rows.uncalculated;
+  std::set<HBKey<10>> const& entered = mHeld->GetLeftToHost();
+  bool const isLeft =
+      LacksFunctions() ||
+      (mHeld->lacksFunctions && std::any_of(calculations.begin(), calculations.end(), follows)) ||
+      std::any_of(entered.begin(), entered.end(),
+                  [&](HBKey<10> const& value) { return follows(DBFieldSpec(value).GetFieldKey()); });
+  if (isLeft) mHeld->LeaveToHost(GetValueKey());
+  return isLeft;
 }
 
 // With match fields that repeat, each repetition is looked up for itself; otherwise one record gives all.
@@ -846,7 +877,7 @@ void DBDependents::Entry::CopyLookupData(DBField const& field, DBField::LookupDe
     }
     if (!(lookup.flags & kCopyEmpty) && mValue.IsEmpty()) continue;
     mSpec.SetRepetition(repetition);
-    static_cast<void>(Write(field));
+    if (!IsLeftToHost(field)) static_cast<void>(Write(field));
   }
 }
 

@@ -121,8 +121,9 @@ private:
 // others edit definitions meanwhile.
 class DBTempDependents : private DBDependents {
 public:
-  DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> changed)
-      : DBDependents(cursor), mChanged(std::move(changed)) {}
+  // `entersAnew`: also into the fields themselves, whatever they have.
+  DBTempDependents(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> changed, bool entersAnew = false)
+      : DBDependents(cursor), mChanged(std::move(changed)), mEntersAnew(entersAnew) {}
   using DBDependents::Leave;
   bool HasDependencies() { return !Load().empty(); }
   std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
@@ -135,6 +136,7 @@ private:
   std::vector<Dependent> const& Load();
   bool IsGiven(DBField const& field) const;
   std::vector<HBSerialKey<5>> const mChanged;
+  bool const mEntersAnew;
   std::vector<Dependent> mDependents;
   std::int64_t mVersion = -1;  // of the schema; -1: not read yet
 };

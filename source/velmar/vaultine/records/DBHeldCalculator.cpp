@@ -9,6 +9,7 @@
 #include "DBTable.h"
 #include "support/MemoryReserve.h"
 #include "support/StopWatch.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBDepend.h"
@@ -146,9 +147,10 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     formula->SetHasMoreReps(stale.allRepetitions && repetition < last);
     std::uint32_t const failures = tFailures;
     StopWatch const stop;
+    std::uint32_t const missing = DBExternalHost::CountMissingFunctions();
     DBError error = formula->Solve(value, cursor, spec, field);
     if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
-    if (error == kErrorNoFunction) held.NoteMissingFunction(spec.GetFieldKey());
+    if (DBExternalHost::CountMissingFunctions() != missing) held.NoteMissingFunction(spec.GetFieldKey());
     value.ConvertData(type);
     if (IsDateOrTime(type) && !value.IsEmpty()) static_cast<void>(value.Validate(type, false, true));
     HBKey<10> key;

@@ -185,6 +185,8 @@ DBError DBRecordCursor::ValidateRow(std::vector<DBFieldSpec> const& changed, boo
     DBField const field(mProxy->GetFieldCatalog(), key);
     DBField::FieldDefinition const& definition = field.GetFieldDefinition();
     if (definition.fieldType == DBField::kUntyped || (definition.options & DBField::kGlobal)) continue;
+    if (mWorking && mWorking->GetLeftToHost().contains(HBKey<10>(key)))
+      continue;  // who checks what he enters there
     DBFieldSpec spec(mProxy->GetTableKey(), key);
     DBError error;
     // An import brings numbers of its own, and the commit enters none.

@@ -461,6 +461,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     if (held.source != 0) record.PutSwapped(KIncarnationID, held.source);
     if (held.hasNumbers) record.Put(KSerialValue, nullptr, 0);
     auto const& rows = static_cast<Table const&>(held.rows);
+    rows.PutUncalculated(record, KDeferred, held);
     std::uint64_t const fields = rows.fieldsVersion;
     record.PutSwapped(KModified, held.state != kNew ? GetLockedVersion(table, held.row)
                                  : fields != 0      ? fields
@@ -700,6 +701,17 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
     cursor.GetTableProxy().ExtendRecordSets(cursor.GetRowKey());
   }
   error.Set(RestoreValues(cursor, held, record));
+  HBPosition missing;
+  HBKey<255> key;
+  for (bool more = missing.GetAnchor(record, KDeferred);
+       more && missing.GetNext(key) != HBPosition::kNoNode;) {
+    if (GetField(cursor.GetTableProxy(), DBFieldSpec(HBKey<15>(key))).GetFieldType() ==
+        DBField::kCalculation) {
+      held.NoteMissingFunction(key);
+    } else {
+      held.LeaveToHost(key);
+    }
+  }
   // An older copy of the file may have given its numbers to others.
   if (held.row != own && !held.IsEmpty() && HasNumberOfAnother(cursor)) error.Set(kErrorLocksLost);
 }

@@ -61,12 +61,13 @@ void DBTransaction::File::WriteOwnTables() {
 }
 
 // The host may have the functions that are missing here.
-void DBTransaction::Table::PutUncalculated(HBPosition& held, DBHeldRow const& row) const {
-  HBKey<30> path;
-  path.Concat(proxy->GetTableKey(), KDeferred, HBSerialKey<9>(row.row));
+void DBTransaction::Table::PutUncalculated(HBPosition& held, HBAbstractKey const& path,
+                                           DBHeldRow const& row) const {
+  if (!row.lacksFunctions) return;
   HBPosition fields;
   fields.PutAnchor(held, path);
   for (HBSerialKey<5> const& field : uncalculated) fields.Put(field, nullptr, 0);
+  for (HBKey<10> const& value : row.GetLeftToHost()) fields.Put(DBFieldSpec(value).GetFieldKey(), nullptr, 0);
 }
 
 static bool IsLost(HBPosition const& position) {
@@ -122,7 +123,9 @@ DBError DBTransaction::File::PutForHost(Terms const& terms, HBPosition& records,
       HBPosition record;
       record.PutAnchor(records, path);
       table.PutWhole(record, stored, row, kMost);
-      if (row.lacksFunctions) table.PutUncalculated(held, row);
+      HBKey<30> missing;
+      missing.Concat(key, KDeferred, HBSerialKey<9>(row.row));
+      table.PutUncalculated(held, missing, row);
     }
   }
   // What was read from a file that is closed by now is not all.
@@ -355,11 +358,12 @@ bool DBTransaction::Table::IsInPlace(DBHeldRow const& row) const {
   if (proxy->GetFileUser().IsRemote()) RenewPictures(*proxy, record, row);
   IsLeftOut isOfHost;  // see PutUncalculated
   if (row.lacksFunctions) {
-    isOfHost = [this](HBAbstractKey const& value) {
+    isOfHost = [&](HBAbstractKey const& value) {
       HBSerialKey<5> field;
       DBFieldSpec::StripRepetition(value, field);
       return value < KModCount &&
-             DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation;
+             (DBField(proxy->GetFieldCatalog(), field).GetFieldType() == DBField::kCalculation ||
+              row.GetLeftToHost().contains(HBKey<10>(value)));
     };
   }
   return GetVersion(wanted, row.row, SIZE_MAX, isOfHost) == GetVersion(stored, row.row, SIZE_MAX, isOfHost);

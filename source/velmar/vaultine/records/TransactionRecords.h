@@ -268,7 +268,7 @@ struct DBTransaction::Table : DBHeldRows {
   }
 
   void PutWhole(HBPosition& record, HBPosition& stored, DBHeldRow const& row, std::size_t most) const;
-  void PutUncalculated(HBPosition& held, DBHeldRow const& row) const;
+  void PutUncalculated(HBPosition& held, HBAbstractKey const& path, DBHeldRow const& row) const;
   // Whether the file has it as it is to be.
   bool IsInPlace(DBHeldRow const& row) const;
 

@@ -455,8 +455,8 @@ DBError AdoptAll(NetGuestFile& guest, DBTransaction& transaction, HBPosition& ta
   return kErrorNoRecordAccess;
 }
 
-// Values for which the guest lacks functions that may be here, and what he has calculated with them. What was entered stays: he may have
-// typed it since.
+// Values for which the guest lacks functions that may be here, and what he has calculated with them. What else was entered stays: he may
+// have typed it since.
 DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPosition& tables) {
   HBKey<255> table;
   HBKey<255> row;
@@ -470,24 +470,28 @@ DBError CalculateRest(DBFileUser& fileUser, DBTransaction& transaction, HBPositi
         !rows.GetAnchor(tables, place))
       continue;
     DBRecordCursor cursor(fileUser, HBSerialKey<5>(table));
-    cursor.SetAutoEntryEnabled(false);
     while (error == 0 && rows.GetNext(row) != HBPosition::kNoNode) {
       HBPosition fields;
       if (!row.IsValidSerialKey() || !fields.GetAnchor(rows, row)) continue;
       cursor.Set(HBSerialKey<9>(row));
       DBTransaction::RowState const state = transaction.GetRowState(cursor);
       if (state == DBTransaction::kNotHeld || state == DBTransaction::kDeleted) continue;
-      std::vector<HBSerialKey<5>> calculated;
+      std::vector<HBSerialKey<5>> missing;
+      std::vector<HBSerialKey<5>> entered;
       while (fields.GetNext(field) != HBPosition::kNoNode) {
         if (!field.IsValidSerialKey()) continue;
         DBField const known(cursor.GetTableProxy().GetFieldCatalog(), HBSerialKey<5>(field));
-        if (known.GetFieldType() == DBField::kCalculation && !known.HasOptions(DBField::kGlobal))
-          calculated.emplace_back(field);
+        bool const isEntered = known.HasAnyOfOptions(DBField::kEnterCalculation | DBField::kLookup);
+        if (known.HasOptions(DBField::kGlobal) ||
+            (known.GetFieldType() != DBField::kCalculation && !isEntered))
+          continue;
+        missing.emplace_back(field);
+        if (isEntered) entered.emplace_back(field);
       }
-      if (calculated.empty()) continue;
-      calculated.emplace_back(KModification);  // with what finds them by their names
-      error = DBTempDependents(cursor, calculated)
-                  .Eval(transaction, DBDependents::kOnModify | DBDependents::kKeepsLookups);
+      if (missing.empty()) continue;
+      missing.emplace_back(KModification);  // with what finds them by their names
+      cursor.SetAutoEntryEnabled(true, &entered);
+      error = DBTempDependents(cursor, missing, true).Eval(transaction, DBDependents::kOnModify);
     }
   }
   return error;

@@ -115,8 +115,8 @@ RCOpen::File RCOpen::Describe(NetHostInternalFileUser& fileUser) {
   file.number = main.GetSerialNumber();
   file.isReadOnly = fileUser.IsReadOnly();
   file.randomSeed = main.GetRndSeed();
-  file.options = DBFile::kHasHostOptions | DBFile::kKeepsCommitNumbers | kTakesRecordsWithCommits |
-                 kTellsOfRights | kStoresFilesTogether;
+  file.options = DBFile::kHasHostOptions | DBFile::kKeepsCommitNumbers | DBFile::kEntersForGuests |
+                 kTakesRecordsWithCommits | kTellsOfRights | kStoresFilesTogether;
   NetHostInternalFileUser::Question const question(fileUser);
   auto const& host = static_cast<NetHostSession const&>(fileUser.GetSession());
   if (!host.IsInsecureFullAccessAllowed(&main)) file.options |= DBFile::kForbidsInsecureAccess;

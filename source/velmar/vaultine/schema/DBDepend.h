@@ -75,9 +75,11 @@ public:
   // The triggers of a table, or of an occurrence, are to be made anew.
   static DBError DeleteDependencyTable(DBTableAliasCatalog& aliases, HBSerialKey<5> const& table);
   static DBError RebuildDependencies(DBSchema& schema);
-  // All that depends on the changed fields, in the order of evaluation; false for nothing.
+  // All that depends on the changed fields, in the order of evaluation; false for nothing. `includeEntered`: also these fields, where
+  // anything is entered.
   static bool ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed,
-                                   bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers);
+                                   bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers,
+                                   bool includeEntered = false);
 
 private:
   // What a field reaches, and how.

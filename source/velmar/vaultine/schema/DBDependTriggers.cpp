@@ -170,7 +170,8 @@ void DBDepend::ConstructTriggerTable(HBPosition& node) {
 }
 
 bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HBSerialKey<5>> const& changed,
-                                    bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers) {
+                                    bool includeUnstored, std::map<HBSerialKey<7>, DBTriggerRec>& triggers,
+                                    bool includeEntered) {
   HBPosition numbers;
   if (!fields.GetDependencyListPos(numbers, KAll)) return !triggers.empty();
   auto const add = [&](DBTriggerRec const& trigger) {
@@ -180,7 +181,8 @@ bool DBDepend::ExpandDependencyList(DBFieldCatalog const& fields, std::vector<HB
   for (HBSerialKey<5> const& key : changed) {
     DBField const field(const_cast<DBFieldCatalog&>(fields), key);
     if ((field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kUnstored)) ||
-        field.HasOptions(DBField::kEnterCalculation | DBField::kReplaceExisting)) {
+        field.HasOptions(DBField::kEnterCalculation | DBField::kReplaceExisting) ||
+        (includeEntered && field.HasAnyOfOptions(DBField::kEnterCalculation | DBField::kLookup))) {
       DBTriggerRec own;
       own.SetField(field);
       own.type = kDependBoth;

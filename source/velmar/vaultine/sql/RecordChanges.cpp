@@ -414,7 +414,7 @@ DBError UpdateStatement::Keep(TableInfo& table) {
   }
   DBRecordCursor record(table.GetCursor());
   record.SetAccessFlags(kAsEngine);
-  FormerRecord former{record.GetRowKey(), {}, {}, {}};
+  FormerRecord former{record.GetRowKey(), {}, {}, {}, {}};
   for (auto const& [place, field] : mWritten) {
     DBTempDataPtr value;
     DBError const error = record.GetData(*value, place, *field);
@@ -424,6 +424,7 @@ DBError UpdateStatement::Keep(TableInfo& table) {
       former.longValues.push_back(*value);
     DBHeldRow const* const held = table.GetProxy().FindWorkingValues(former.row);
     former.areChanged.push_back(held && held->Find(GetPlace(place)));
+    former.areLeft.push_back(held && held->GetLeftToHost().contains(GetPlace(place)));
   }
   mFormer.push_back(std::move(former));  // whole, or not at all
   return 0;
@@ -457,6 +458,7 @@ void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
   std::string_view values = former.values;
   auto nextLong = former.longValues.begin();
   auto isChanged = former.areChanged.begin();
+  auto isLeft = former.areLeft.begin();
   for (auto const& [place, field] : mWritten) {
     DBDataType const type = field->GetDataType();
     std::uint16_t length = 0;
@@ -485,6 +487,12 @@ void UpdateStatement::PutBack(TableInfo& table, FormerRecord const& former) {
       proxy.NoteWorkingValue();
     } else if (held && isRefused) {
       DBDependents::PutBack(record, *held, place, value, type);
+    }
+    bool const wasLeft = *isLeft++;
+    if (held && wasLeft) {
+      held->LeaveToHost(GetPlace(place));
+    } else if (held) {
+      held->TakeFromHost(GetPlace(place));
     }
   }
   DBHeldRow* const held = proxy.FindWorkingValues(former.row);

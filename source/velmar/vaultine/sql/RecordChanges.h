@@ -116,6 +116,7 @@ private:
     std::string values;  // of mWritten, as records have them; there may be very many records
     std::vector<DBData> longValues;
     std::vector<bool> areChanged;  // by the transaction; it may not even know what others hold
+    std::vector<bool> areLeft;     // to the host of the file, who enters them
   };
   bool Write(TableInfo& table, Value const* values);
   DBError Keep(TableInfo& table);

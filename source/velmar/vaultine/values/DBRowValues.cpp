@@ -262,10 +262,33 @@ void DBHeldRow::NoteMissingFunction(HBAbstractKey const& field) {
   if (std::find(all.begin(), all.end(), field) == all.end()) all.emplace_back(field);
 }
 
+void DBHeldRow::LeaveToHost(HBAbstractKey const& value) {
+  lacksFunctions = true;
+  rows.leftToHost[row].emplace(value);
+}
+
+void DBHeldRow::TakeFromHost(HBAbstractKey const& value) noexcept {
+  auto const left = rows.leftToHost.find(row);
+  if (left == rows.leftToHost.end()) return;
+  left->second.erase(HBKey<10>(value));
+  if (left->second.empty()) rows.leftToHost.erase(left);
+}
+
+std::set<HBKey<10>> const& DBHeldRow::GetLeftToHost() const {
+  static std::set<HBKey<10>> const none;
+  auto const left = lacksFunctions ? rows.leftToHost.find(row) : rows.leftToHost.end();
+  return left != rows.leftToHost.end() ? left->second : none;
+}
+
 void DBHeldRow::Clear() noexcept {
   DBRowValues::Clear();
-  lacksFunctions = false;
+  ForgetMissing();
   ForgetStale();
+}
+
+void DBHeldRow::ForgetMissing() noexcept {
+  if (lacksFunctions) rows.leftToHost.erase(row);
+  lacksFunctions = false;
 }
 
 void DBHeldRow::ForgetStale() noexcept {
@@ -340,6 +363,7 @@ void DBHeldRows::Remove(std::uint64_t row) {
   DBHeldRow* const held = Find(row);
   if (!held) return;
   held->ForgetStale();
+  held->ForgetMissing();
   std::size_t const index = FindBlock(row);
   Block& block = mBlocks[index];
   block.erase(block.begin() + static_cast<std::ptrdiff_t>(FindPlace(block, row)));

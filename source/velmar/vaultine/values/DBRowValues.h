@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <set>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -175,18 +177,19 @@ struct DBHeldRow : DBRowValues {
   // Whether its user has it as it is here.
   bool IsWorking() const noexcept { return (state == 1 || state == 2) && !isLeaving; }
   void Set(HBAbstractKey const& key, Kind kind, std::string_view bytes = {}) {
-    NoteValue();
+    NoteValue(key);
     DBRowValues::Set(key, kind, bytes);
   }
   void SetTree(HBAbstractKey const& key, std::string_view tree) {
-    NoteValue();
+    NoteValue(key);
     DBRowValues::SetTree(key, tree);
   }
   void Delete(HBAbstractKey const& key) {
-    NoteValue();
+    NoteValue(key);
     DBRowValues::Delete(key);
   }
   void NoteValue() noexcept;  // it gets another one
+  void NoteValue(HBAbstractKey const& key) noexcept;
 
   // The calculation to which a value belongs, while it is still to be made.
   DBStaleValue const* FindStale(HBAbstractKey const& key) const noexcept;
@@ -196,9 +199,14 @@ struct DBHeldRow : DBRowValues {
   DBStaleValue Take(DBStaleValue const& stale) noexcept;
   void Clear() noexcept;
   void ForgetStale() noexcept;
+  void ForgetMissing() noexcept;
+  void TakeFromHost(HBAbstractKey const& value) noexcept;
   void NoteChange() noexcept;  // by somebody, rather than by a commit
   // The field's formula calls a function that isn't here.
   void NoteMissingFunction(HBAbstractKey const& field);
+  // What such a formula enters its host does with the commit, unless somebody enters something there before.
+  void LeaveToHost(HBAbstractKey const& value);
+  std::set<HBKey<10>> const& GetLeftToHost() const;
 
   DBHeldRows& rows;
   std::uint8_t state = 0;
@@ -287,6 +295,7 @@ public:
   std::uint64_t made = 0;  // how many of them are new, and deleted
   std::uint64_t deleted = 0;
   std::vector<HBSerialKey<5>> uncalculated;  // fields whose formulas call functions that aren't here
+  std::map<std::uint64_t, std::set<HBKey<10>>> leftToHost;  // by their records, see DBHeldRow::LeaveToHost
 
 private:
   friend struct DBHeldRow;
@@ -308,6 +317,11 @@ inline void DBHeldRow::NoteValue() noexcept {
   if (isNoted) return;
   isNoted = true;
   nextNoted = std::exchange(rows.noted, this);
+}
+
+inline void DBHeldRow::NoteValue(HBAbstractKey const& key) noexcept {
+  NoteValue();
+  if (lacksFunctions) TakeFromHost(key);
 }
 
 inline void DBHeldRow::NoteChange() noexcept {
