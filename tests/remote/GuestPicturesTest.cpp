@@ -1,3 +1,4 @@
+#include "../records/TempTable.h"
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
@@ -670,6 +671,41 @@ TEST_F(GuestPicturesThreadsTest, ManyReplaceAndLook) {
   for (HBSerialKey<5> const& entry : LibraryEntry::GetAll(file->GetMainFile(), orders))
     counted[entry.GetValue()] = LibraryEntry::GetCount(file->GetMainFile(), orders, entry);
   EXPECT_EQ(counted, used);
+}
+
+// Whatever they may change in the file. Others have temporary tables under the same keys.
+TEST_F(GuestPicturesTest, LieInTemporaryTablesAndGlobalFieldsOfTheirOwners) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
+  AddGuest(u"Eve", u"pear", DBPrivileges::KReadOnly());
+  Guest ann;
+  Guest eve{DBSession(DBAuthenticationInfo(u"Eve", u"pear")), nullptr};
+  Guest admin{DBSession(DBAuthenticationInfo(u"Admin", u"")), nullptr};
+  unsigned seed = 0;
+  for (Guest* const guest : {&ann, &eve, &admin}) {
+    Open(*guest);
+    std::string const photo = Noise(50'000, ++seed);
+    DBFieldSpec const place = MakeTempTable(*guest->file, 0, kDataContainer);
+    DBField const field(*guest->file, place);
+    DBRecordCursor made(*guest->file, place.GetTableKey());
+    DBTransaction transaction;
+    DBData value;
+    value.Clear(kDataContainer);
+    ASSERT_EQ(value.GetBinaryData(true).Add(QuadChar::kType_JPEG).Set(photo.data(), photo.size()), 0);
+    ASSERT_EQ(made.Create(transaction), 0);
+    ASSERT_EQ(made.PutData(transaction, value, place, field), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    DBData stored;
+    ASSERT_EQ(
+        DBRecordCursor(*guest->file, place.GetTableKey(), made.GetRowKey()).GetData(stored, place, field), 0);
+    EXPECT_TRUE(Content(stored) == photo);
+    DBRecordCursor order(*guest->file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(PutValue(order, transaction, u"Logo", stored), 0);
+    EXPECT_TRUE(Look(*guest->file, u"Logo") == photo);
+    if (guest == &eve) continue;
+    ASSERT_EQ(PutValue(order, transaction, u"Inside", stored), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_TRUE(Look(*file, u"Inside") == photo);
+  }
 }
 
 // What she has put goes along when its host is lost. What he alone has doesn't, and no record is committed without it.

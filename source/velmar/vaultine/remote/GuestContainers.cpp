@@ -30,6 +30,11 @@ ContainerStore& GetStore() { return static_cast<ContainerStore&>(DBContainerStor
 
 bool IsKey(HBAbstractKey const& key) { return key.Length() <= 5 && key.IsValidSerialKey(); }
 
+// Else a place of the library of the whole file begins so.
+bool HasLibrary(HBAbstractKey const& key) {
+  return IsKey(key) && (IsBaseTableKey(key) || IsTempTableKey(key)) && !(key == KUnknown);
+}
+
 bool Has(std::vector<Key> const& fields, HBAbstractKey const& value) {
   return value.Length() <= 15 &&
          std::find(fields.begin(), fields.end(), DBFieldSpec(HBKey<15>(value)).GetFieldKey()) != fields.end();
@@ -45,8 +50,7 @@ bool GuestContainers::IsEntry(HBAbstractKey const& place) {
   if (place.SubKeyCount() < 3) return false;
   place.Extract(first, 1);
   parent.TruncateLast();
-  bool const isOfTable = IsKey(first) && IsBaseTableKey(first);
-  return parent == LibraryEntry::GetItemsPath(isOfTable ? Key(first) : Key(KUnknown));
+  return parent == LibraryEntry::GetItemsPath(HasLibrary(first) ? Key(first) : Key(KUnknown));
 }
 
 std::shared_ptr<HBPosition> GuestContainers::CopyShortStreams(HBPosition const& entry) {
@@ -72,13 +76,12 @@ bool GuestContainers::MayRead(HBAbstractKey const& place) {
   int const depth = place.SubKeyCount();
   HBKey<255> part(KNull);
   place.Extract(part, 1);
-  if (IsKey(part) && IsTempTableKey(part)) return false;  // one of the host's own sessions has it
-  bool const isOfTable = IsKey(part) && IsBaseTableKey(part) && !(part == KUnknown);
+  bool const isOfTable = HasLibrary(part);
   Key const table = isOfTable ? Key(part) : Key(KUnknown);
   int const library = isOfTable ? 2 : 1;
   if (depth >= library) {
     place.Extract(part, library);
-    if (!(part == KLibrary)) return true;
+    if (!(part == KLibrary)) return !IsTempTableKey(table);  // one of the host's own sessions has it
   } else if (!isOfTable) {
     return true;
   }
@@ -93,6 +96,10 @@ bool GuestContainers::MayRead(HBAbstractKey const& place) {
 
 bool GuestContainers::MayHave(Entry const& entry, bool hasTurn) {
   DBFileUser& fileUser = mGuest.GetFileUser();
+  if (IsTempTableKey(entry.first)) {  // others have tables under the same key
+    std::lock_guard const lock(mMutex);
+    return mHeld.contains(entry);
+  }
   if (mGuest.MayDoAll() || entry.first == KUnknown) return true;
   std::uint32_t const rights = fileUser.GetAccessVersion() + fileUser.GetMainFile()->GetSchemaVersion();
   Table known;
@@ -247,13 +254,17 @@ void GuestContainers::SweepFormer(NetHostInternalFileUser& file) {
 
 bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractKey const& field) const {
   if (fileUser.IsReadOnly()) return false;
+  if (IsTempTableKey(table)) return true;  // his own, which lies with him
   bool const isTable = !(table == KUnknown) && fileUser.GetTableCatalog().TableExists(table);
   if (fileUser.HasGlobalAccess()) return isTable || table == KUnknown;
-  if (!isTable || !fileUser.MayEnterRecords(table)) return false;
+  if (!isTable) return false;
   auto const fields = ContainerStore::GetFields(fileUser, table);
+  bool const mayEnter = fileUser.MayEnterRecords(table);
   auto const mayChange = [&](Key const& key) {
-    return fileUser.GetFieldAccess(table, key) == DBField::kReadWrite ||
-           IsEnteredByEngine(DBField(fileUser.GetTableProxy(table).GetFieldCatalog(), key), true);
+    DBField const known(fileUser.GetTableProxy(table).GetFieldCatalog(), key);
+    bool const mayHaveIt = mayEnter || known.HasOptions(DBField::kGlobal);  // whose value is each one's own
+    return mayHaveIt &&
+           (fileUser.GetFieldAccess(table, key) == DBField::kReadWrite || IsEnteredByEngine(known, true));
   };
   if (field == KUnknown || field.IsEmpty()) return std::any_of(fields->begin(), fields->end(), mayChange);
   return Has(*fields, field) && mayChange(DBFieldSpec(HBKey<15>(field)).GetFieldKey());

@@ -32,7 +32,7 @@ Where Locate(HBAbstractKey const& path) {
   if (depth == 0) return where;
   path.Extract(first, 1);
   if (first[2] == 0xFF) return where;  // temporary nodes
-  bool const isTable = IsBaseTableKey(first) && !(first == KUnknown);
+  bool const isTable = (IsBaseTableKey(first) || IsTempTableKey(first)) && !(first == KUnknown);
   if (depth > 1) path.Extract(second, 2);
   bool const areRecords = isTable && second == KItems;
   int const library = isTable ? 2 : 1;

@@ -28,8 +28,9 @@ bool ReadEntryPath(HBAbstractKey const& path, GuestContainers::Entry& entry, boo
     if (each.Length() > 5 || !each.IsValidSerialKey()) return false;
   }
   entry = {HBSerialKey<5>(table), HBSerialKey<5>(key)};
-  return IsBaseTableKey(table) && path == (isHold ? LibraryEntry::GetLoosePath(entry.first, entry.second)
-                                                  : LibraryEntry::GetPath(entry.first, entry.second));
+  return (IsBaseTableKey(table) || IsTempTableKey(table)) &&
+         path == (isHold ? LibraryEntry::GetLoosePath(entry.first, entry.second)
+                         : LibraryEntry::GetPath(entry.first, entry.second));
 }
 
 }  // namespace
