@@ -2,6 +2,7 @@
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
+#include "DBLibrary.h"
 #include "DBUserAccount.h"
 #include "GuestPictures.h"
 
@@ -706,6 +707,38 @@ TEST_F(GuestPicturesTest, LieInTemporaryTablesAndGlobalFieldsOfTheirOwners) {
     ASSERT_EQ(transaction.Commit(), 0);
     EXPECT_TRUE(Look(*file, u"Inside") == photo);
   }
+}
+
+// Only the application knows which of them have a picture. So nobody takes it from the layouts of others.
+TEST_F(GuestPicturesTest, AreForWhoMayEditLayouts) {
+  constexpr DBAccessLevel kAll = DBAccessLevel::kReadWrite;
+  DBBinaryData value;
+  ASSERT_EQ(value.Add(QuadChar::kType_PNG, 4, "icon"), 0);
+  struct Designer {
+    char16_t const* name;
+    bool mayEditAll;
+    std::uint32_t count;
+  };
+  for (auto const& [name, mayEditAll, count] : {Designer{u"Dora", true, 1}, Designer{u"Finn", false, 3}}) {
+    DBPrivileges set(*file, KUnknown);
+    ASSERT_EQ(set.Create(), 0);
+    ASSERT_EQ(set.SetName(name), 0);
+    set.SetDefaultApplicationAccess(KLayoutDefs, {kAll, kAll, kAll, kAll});
+    if (!mayEditAll) set.SetApplicationAccess(KLayoutDefs, HBSerialKey<7>(5), {});
+    ASSERT_EQ(set.Commit(), 0);
+    AddGuest(name, u"plum", set.GetKey());
+    Guest designer{DBSession(DBAuthenticationInfo(name, u"plum")), nullptr};
+    Open(designer);
+    DBLibrary library(*designer.file, KUnknown);
+    DBLibraryMember icon(library, KUnknown);
+    ASSERT_EQ(icon.Set(value), 0);
+    icon.AdjustReferenceCount(2);
+    EXPECT_EQ(icon.AdjustReferenceCount(-1), count);
+  }
+  Guest ann;
+  Open(ann);
+  DBLibrary library(*ann.file, KUnknown);
+  EXPECT_EQ(DBLibraryMember(library, KUnknown).Set(value), kErrorNoWriteAccess);
 }
 
 // What she has put goes along when its host is lost. What he alone has doesn't, and no record is committed without it.

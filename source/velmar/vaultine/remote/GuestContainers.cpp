@@ -12,6 +12,7 @@
 #include "DBTable.h"
 #include "DBTableProxy.h"
 #include "NetHostInternalFileUser.h"
+#include "vaultine/accounts/ObjectRights.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/records/EnteredValues.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -252,11 +253,25 @@ void GuestContainers::SweepFormer(NetHostInternalFileUser& file) {
 
 // --- What he puts ------------------------------------------------------------------------------------------
 
+// Their pictures lie in the library of the file.
+static bool MayChangeLayouts(DBFileUser const& fileUser) {
+  HBKey<5> list;
+  list.Concat(KLayoutDefs, KIndex);
+  return MayStoreObject(fileUser, list);
+}
+// Which of them have a picture only the application knows.
+static bool MayChangeAllLayouts(DBFileUser const& fileUser) {
+  DBPrivileges const* const set = fileUser.GetPrivileges();
+  return set && set->AllApplicationAccessDefaulted(KLayoutDefs) &&
+         set->GetDefaultApplicationAccess(KLayoutDefs)[0] == DBAccessLevel::kReadWrite;
+}
+
 bool GuestContainers::MayPut(DBFileUser& fileUser, Key const& table, HBAbstractKey const& field) const {
   if (fileUser.IsReadOnly()) return false;
   if (IsTempTableKey(table)) return true;  // his own, which lies with him
   bool const isTable = !(table == KUnknown) && fileUser.GetTableCatalog().TableExists(table);
   if (fileUser.HasGlobalAccess()) return isTable || table == KUnknown;
+  if (table == KUnknown) return MayChangeLayouts(fileUser);
   if (!isTable) return false;
   auto const fields = ContainerStore::GetFields(fileUser, table);
   bool const mayEnter = fileUser.MayEnterRecords(table);
@@ -347,7 +362,9 @@ bool GuestContainers::ChangeCount(Entry const& entry, std::int32_t delta, std::u
   DBFileUser& fileUser = mGuest.GetFileUser();
   if (!turn || !MayHave(entry, true)) return false;
   DBFile& file = *fileUser.GetMainFile();
-  bool const mayChange = fileUser.HasGlobalAccess() && !file.IsReadOnly();
+  bool const isOfLayouts =
+      entry.first == KUnknown && (delta > 0 ? MayChangeLayouts(fileUser) : MayChangeAllLayouts(fileUser));
+  bool const mayChange = (fileUser.HasGlobalAccess() || isOfLayouts) && !file.IsReadOnly();
   if (delta != 0 && (!mayChange || !ContainerStore::ChangeCount(file, entry.first, entry.second, delta)))
     return false;
   count = LibraryEntry::GetCount(&file, entry.first, entry.second);
