@@ -111,6 +111,8 @@ protected:
   virtual void GetDataPosKey(HBAbstractKey& key) const {
     key = KNull;
   }  // the node of the data, below its path
+  bool WorksInFile() const { return GetAccessMode() == kAccessNormal || GetAccessMode() == kAccessDirect; }
+  DBError MayWorkDirectly() const;  // asked in each mode
   // The tree where it lies now.
   virtual HBPosition GetRoot() const;
   static HBPosition GetMainRoot(DBFileUser const& fileUser);

@@ -182,7 +182,16 @@ enum ErrorCode : int {
   kErrorOnlyOneFullAccess = 8402,
   kErrorNewItemsFixed = 8403,  // what may be created must be changeable
   kErrorPrivilegesInExternalUse = 8406,
-  kErrorHostHasNoRoom = 8510,   // in memory or on its disk
+  // What guests are told of a file that their host can't open.
+  kErrorHostHasOtherVersion = 8504,
+  kErrorHostCannotOpenReadOnly = 8505,
+  kErrorHostNeedsRecovery = 8506,
+  kErrorHostHasNoDatabase = 8507,
+  kErrorHostHasBadLanguage = 8508,
+  kErrorHostHasTooManyGuests = 8509,
+  kErrorHostHasNoRoom = 8510,  // in memory or on its disk
+  kErrorHostHasNoPermission = 8511,
+  kErrorHostHasNoKey = 8512,
   kErrorKindNotAllowed = 8513,  // the file is not shared with applications like this one
   kErrorNotSigned = 8552,       // a plug-in
   kErrorBadSignature = 8553,    // of a plug-in

@@ -98,9 +98,7 @@ DBError DBCatalog::Open(bool force) {
 DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
   MemoryReserve const reserve;  // half an edit would count as one
   AccessMode const mode = GetAccessMode();
-  if (mode == kAccessDirect && !mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
-  if (mode == kAccessDirect && mFileUser.IsRemote())
-    return kErrorNotChangeable;  // a guest has only a copy of it
+  if (DBError const error = MayWorkDirectly(); error != 0) return error;
   if (mode == kAccessTemporary || mode == kAccessPrivate) {
     mLock = std::make_unique<DBBundleLock>(mFileUser.GetTempFile());
   } else {
@@ -147,8 +145,7 @@ DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
     return error;
   }
   mFileUser.NotifyCatalogChange(mPath, false);
-  bool const isInFile = GetAccessMode() == kAccessNormal || GetAccessMode() == kAccessDirect;
-  DBFile* const file = isInFile ? mFileUser.GetMainFile() : nullptr;
+  DBFile* const file = WorksInFile() ? mFileUser.GetMainFile() : nullptr;
   return file ? HardenChanges(*file) : Error(0);
 }
 
@@ -160,9 +157,7 @@ bool DBCatalog::KeepsChangesApart() const noexcept {
 }
 
 HBPosition DBCatalog::GetStoredRoot() const {
-  AccessMode const mode = GetAccessMode();
-  bool const inFile = mode == kAccessDirect || mode == kAccessNormal;
-  return inFile ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
+  return WorksInFile() ? GetMainRoot(mFileUser) : GetTempRoot(mFileUser);
 }
 
 HBPosition DBCatalog::GetMemberRoot(HBAbstractKey const& key) const {
@@ -293,7 +288,7 @@ DBError DBCatalog::Store(bool onlyData) {
 DBError DBCatalog::PutInPlace(bool onlyData) {
   AccessMode const mode = GetAccessMode();
   if (mLock->IsLost(mFileUser)) return kErrorHostLost;  // or the next host would lock it for nothing
-  if (!mIsNew && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
+  if (!mIsNew && WorksInFile()) IncrementModCount();
   if (mLock->GetLock()) {
     if (DBError const error = mLock->Upgrade(mFileUser.GetMainFile(), GetPatience(mFileUser)); error != 0)
       return error;

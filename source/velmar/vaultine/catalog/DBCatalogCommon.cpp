@@ -40,6 +40,14 @@ void DBCatalogCommon::SetKey(HBAbstractKey const& key) {
   mIsNew = false;
 }
 
+// Every value is in the file as soon as it is set, and no commit asks for rights.
+DBError DBCatalogCommon::MayWorkDirectly() const {
+  if (GetAccessMode() != kAccessDirect) return 0;
+  if (!GetFileUser().HasGlobalAccess()) return kErrorNeedsFullAccess;
+  if (GetFileUser().IsRemote()) return kErrorNotChangeable;  // a guest has only a copy of it
+  return 0;
+}
+
 // --- Positions ---------------------------------------------------------------------------------------------
 
 HBPosition DBCatalogCommon::GetMainRoot(DBFileUser const& fileUser) {
@@ -66,8 +74,7 @@ HBPosition DBCatalogCommon::GetRoot() const {
   DBBundleLock* const lock = GetLock();
   if (lock && mode != kAccessDirect && mode != kAccessPrivate) return lock->GetPosition();
   DBFileUser const& fileUser = GetFileUser();
-  bool const inFile = mode == kAccessDirect || mode == kAccessNormal;
-  return inFile ? GetMainRoot(fileUser) : GetTempRoot(fileUser);
+  return WorksInFile() ? GetMainRoot(fileUser) : GetTempRoot(fileUser);
 }
 
 std::uint32_t DBCatalogCommon::GetSettledVersion() const {

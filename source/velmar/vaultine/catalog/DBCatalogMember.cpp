@@ -116,10 +116,7 @@ DBError DBCatalogMember::DoOpen() {
   HBKey<30> const stored = GetStoredPath();
   DBFileUser& fileUser = GetFileUser();
   AccessMode const mode = GetAccessMode();
-  // There every value is in the file as soon as it is set, and no commit asks for rights.
-  if (mode == kAccessDirect && !fileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;
-  if (mode == kAccessDirect && fileUser.IsRemote())
-    return kErrorNotChangeable;  // a guest has only a copy of it
+  if (DBError const error = MayWorkDirectly(); error != 0) return error;
   if (mCatalog->IsOpen()) {
     HBPosition const source = GetRoot();
     HBPosition probe;
@@ -248,7 +245,7 @@ DBError DBCatalogMember::Store(bool deleting) {
     return kErrorHostLost;                           // or the next host would lock it for nothing
   if (!deleting && !Exists()) return kErrorMissing;  // nothing would take the place of what is stored
   AccessMode const mode = GetAccessMode();
-  if (!mIsNew && !deleting && (mode == kAccessNormal || mode == kAccessDirect)) IncrementModCount();
+  if (!mIsNew && !deleting && WorksInFile()) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
   // first.
   PassingEdit const edit(*mCatalog);
@@ -265,7 +262,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   }
   if (error != 0) return error;
   // What was changed there in place is told by it, too.
-  bool const isInFile = (mode == kAccessNormal || mode == kAccessDirect) && !mInCatalogLock;
+  bool const isInFile = WorksInFile() && !mInCatalogLock;
   DBFile* const file = isInFile ? GetFileUser().GetMainFile() : nullptr;
   // What its host has there comes now, and not under the file's lock: that may be the one of all files, and he may be in this process.
   if (file) GetMainRoot(GetFileUser()).NodeExists(GetStoredPath());

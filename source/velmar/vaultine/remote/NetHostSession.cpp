@@ -97,12 +97,18 @@ void NetHostSession::StopNotificationProcessing::Release() {
 
 // Guests have numbers of their own for what is wrong with a file of their host.
 void NetHostSession::SetFileLastError(unistring const& name, int error) {
-  static std::map<int, int> const kForGuests{{kErrorOutOfMemory, 8510},        {kErrorNoTempFile, 8510},
-                                             {kErrorCannotOpenReadOnly, 8505}, {kErrorNeedsRecovery, 8506},
-                                             {kErrorOtherVersion, 8504},       {kErrorNotADatabase, 8507},
-                                             {kErrorTooManyGuests, 8509},      {kErrorCannotConvert, 8504},
-                                             {kErrorBadLanguageOptions, 8508}, {2017, 8504},
-                                             {kErrorPermission, 8511},         {kErrorKeyMissing, 8512}};
+  static std::map<int, int> const kForGuests{{kErrorOutOfMemory, kErrorHostHasNoRoom},
+                                             {kErrorNoTempFile, kErrorHostHasNoRoom},
+                                             {kErrorCannotOpenReadOnly, kErrorHostCannotOpenReadOnly},
+                                             {kErrorNeedsRecovery, kErrorHostNeedsRecovery},
+                                             {kErrorOtherVersion, kErrorHostHasOtherVersion},
+                                             {kErrorCannotConvert, kErrorHostHasOtherVersion},
+                                             {2017, kErrorHostHasOtherVersion},
+                                             {kErrorNotADatabase, kErrorHostHasNoDatabase},
+                                             {kErrorTooManyGuests, kErrorHostHasTooManyGuests},
+                                             {kErrorBadLanguageOptions, kErrorHostHasBadLanguage},
+                                             {kErrorPermission, kErrorHostHasNoPermission},
+                                             {kErrorKeyMissing, kErrorHostHasNoKey}};
   std::lock_guard const lock(mErrorsMutex);
   if (error == 0 || error == kErrorDoesNotExist) {
     mFileErrors.erase(name);
