@@ -379,6 +379,9 @@ private:
   DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned,
                        DBFileUser const* parent, CreateType type, DBAuthenticationInfo const& credentials,
                        std::uint32_t flags, Opening& opening);
+  DBError EnterFileUser(DBFileUser& fileUser, DBFileUser const* parent,
+                        DBAuthenticationInfo const& credentials, Opening& opening);
+  DBError AuthorizeParent(DBFileUser& fileUser, DBFileUser const* parent, Opening& opening);
   DBError NoteOpening(unistring const& fileName, DBError const& error) const;
   DBError CheckAccounts(DBFileUser& fileUser);
   std::unique_ptr<HBFile> MakeTempFile(DBFile& file, CreateType type, DBError& error);

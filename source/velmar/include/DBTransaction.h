@@ -188,6 +188,8 @@ private:
                             HBAbstractKey const& record, std::vector<HBKey<10>> const& fields);
   void ForEachHeld(std::function<void(DBTableProxy&, DBHeldRow const&)> const& visit) const;
   static DBError SaveRow(DBTableProxy& table, DBHeldRow const& held, HBPosition const& record);
+  void RestoreTable(DBRecordCursor& cursor, HBPosition& saved, HBPosition& rows, Former const& former,
+                    DBError& error);
   void RestoreRow(DBRecordCursor& cursor, HBPosition& record, Former const& former, DBError& error);
   DBError RestoreValues(DBRecordCursor& cursor, DBHeldRow& held, HBPosition const& record);
   DBError TakeRowNumber(DBRecordCursor& cursor, Former const& former);

@@ -221,6 +221,117 @@ DBError FindNearest(HBPosition& index, Entry const& from, bool upwards, DBAbstra
   return 0;
 }
 
+// What one match field asks of the records that are looked up.
+struct LookupCondition {
+  DBField& field;
+  DBJoinPred::Type type;
+  std::vector<Entry> sought;
+
+  // Who has to differ must do so from each value.
+  bool MustDiffer() const noexcept { return type == DBJoinPred::kJoinNotEqual; }
+  DBJoinPred::Type GetIndexType() const noexcept { return MustDiffer() ? DBJoinPred::kJoinEqual : type; }
+  Entry const& GetLast() const {
+    return *std::max_element(sought.begin(), sought.end(),
+                             [&](Entry const& a, Entry const& b) { return Compare(a, b, field) < 0; });
+  }
+};
+
+// The records that may be looked up: all that the user may see, and then those that satisfy one condition after the other.
+class LookupCandidates {
+public:
+  LookupCandidates(DBFileUser& fileUser, HBSerialKey<5> const& table)
+      : mProxy(fileUser.GetTableProxy(table)),
+        mOwner(mProxy.GetFileUser()),
+        mRecord(fileUser, table),
+        mRows(mOwner) {
+    mRows.Copy(mProxy.GetMasterRecList());
+    mRows.FilterByAccess(mOwner, mProxy.GetTableKey());
+  }
+
+  // If none satisfies the condition, the one with the nearest value is looked for, and ends the search.
+  DBError Narrow(LookupCondition const& condition, bool upwards, std::optional<HBSerialKey<9>>& nearest) {
+    // Where others change the index all the time, the records themselves tell at last.
+    for (int readings = 1;; ++readings) {
+      bool readsRows = readings > DBIndexTree::kMostReadings || DBIndexTree::IsLate(condition.field);
+      HBPosition index;
+      std::uint64_t const drops = DBIndexTree::GetDropCount();
+      auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
+      DBError error = DBIndexTree::Open(index, condition.field, DBIndexTree::kByValue);
+      bool const hasNone = IsIndexOutOfReach(error) || error == kErrorCannotIndex;
+      readsRows = readsRows || hasNone;
+      if (error != 0 && !hasNone) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
+      DBTempRidList apart(mOwner);
+      if (readsRows) {
+        apart.Copy(mRows);
+      } else {
+        FindApart(apart, index, condition);
+      }
+      DBTempRidList stored(mOwner);
+      stored.DiffRids(mRows, apart);
+      std::vector<Entry> const entries = MakeEntries(mRecord, apart, condition.field);
+      DBTempRidList matching(mOwner);
+      error = FindMatching(matching, index, condition, stored, entries);
+      if (error != 0) return error;
+      if (isLost()) continue;
+      if (!matching.IsClear()) {
+        mRows.Copy(matching);
+        return 0;
+      }
+      HBSerialKey<9> row;
+      error =
+          FindNearest(index, condition.GetLast(), upwards, stored, entries, mRecord, condition.field, row);
+      if (isLost()) continue;
+      if (error == 0) nearest = row;
+      return error;
+    }
+  }
+
+private:
+  // Those of which the index doesn't tell what they have.
+  void FindApart(DBTempRidList& apart, HBPosition& index, LookupCondition const& condition) {
+    mProxy.GetHeldRows(apart);
+    for (Entry const& one : condition.sought) {
+      if (DBRidList alike(false); !one.text.empty() && alike.Initialize(index, one.key, false))
+        apart.OrRids(alike);
+    }
+    apart.AndRids(mRows);
+  }
+
+  DBError FindMatching(DBTempRidList& matching, HBPosition& index, LookupCondition const& condition,
+                       DBTempRidList& stored, std::vector<Entry> const& entries) {
+    DBJoinPred::Type const type = condition.GetIndexType();
+    DBIndexRange range;
+    range.SetRangeEnds(type);
+    range.SetIncludeBeginEnd(range.GetIncludeBegin() && !IsBelow(type), range.GetIncludeEnd());
+    for (Entry const& one : condition.sought) {
+      range.SetBeginKey(one.key);
+      range.SetEndKey(one.key);
+      DBTempRidList found(mOwner);
+      if (DBError const error = range.Find(index, found, stored, mTask); error != 0) return error;
+      matching.OrRids(found);
+    }
+    matching.AndRids(stored);
+    for (Entry const& entry : entries) {
+      if (std::any_of(condition.sought.begin(), condition.sought.end(), [&](Entry const& one) {
+            return Satisfies(type, Compare(entry, one, condition.field));
+          }))
+        matching.Add(entry.row);
+    }
+    if (condition.MustDiffer()) {
+      DBTempRidList others(mOwner);
+      others.DiffRids(mRows, matching);
+      matching.Take(others);
+    }
+    return 0;
+  }
+
+  DBTableProxy& mProxy;
+  DBFileUser& mOwner;
+  DBRecordCursor mRecord;
+  DBTempRidList mRows;
+  Task mTask{kFinding, Task::kCancellable, 0, 0};
+};
+
 }  // namespace
 
 // The match fields are tried one after the other. The nearest value is looked for in the first one that no
@@ -252,80 +363,21 @@ DBError DBRecordCursor::FindLookupRow(HBSerialKey<5> const& table, std::int16_t 
     if (!source->IsValidRowKey()) return kErrorNoMatch;
     repetition = 0;
   }
-  DBTableProxy& proxy = mAliasFileUser->GetTableProxy(table);
-  DBFileUser& owner = proxy.GetFileUser();
-  DBTempRidList candidates(owner);
-  candidates.Copy(proxy.GetMasterRecList());
-  candidates.FilterByAccess(owner, proxy.GetTableKey());
-  Task task(kFinding, Task::kCancellable, 0, 0);
+  DBFieldCatalog& fields = mAliasFileUser->GetTableProxy(table).GetFieldCatalog();
+  LookupCandidates candidates(*mAliasFileUser, table);
   for (auto const& [number, predicate] : relation.GetJoinPredicates()) {
     if (predicate.GetType() >= DBJoinPred::kJoinCartesian) continue;
-    DBField wanted(proxy.GetFieldCatalog(), predicate.GetRelatedField(fromLeft));
-    std::vector<Entry> sought;
+    DBField wanted(fields, predicate.GetRelatedField(fromLeft));
+    LookupCondition condition{
+        wanted, fromLeft ? DBJoinPred::TransposeType(predicate.GetType()) : predicate.GetType(), {}};
     DBIndexKeys keys(wanted, 1 << DBIndexTree::kByValue, source->GetRecordFileUser().GetLocale());
-    error = AddEntries(sought, keys, static_cast<DBRecordCursor const&>(*source),
+    error = AddEntries(condition.sought, keys, static_cast<DBRecordCursor const&>(*source),
                        predicate.GetRelatedField(!fromLeft), repetition, wanted);
-    if (error != 0 || sought.empty()) return kErrorNoMatch;
-    // Who has to differ must do so from each value.
-    bool const mustDiffer = predicate.GetType() == DBJoinPred::kJoinNotEqual;
-    DBJoinPred::Type const type = mustDiffer ? DBJoinPred::kJoinEqual
-                                  : fromLeft ? DBJoinPred::TransposeType(predicate.GetType())
-                                             : predicate.GetType();
-    DBTempRidList matching(owner);
-    // Where others change the index all the time, the records themselves tell at last.
-    for (int readings = 1;; ++readings) {
-      bool readsRows = readings > DBIndexTree::kMostReadings || DBIndexTree::IsLate(wanted);
-      HBPosition index;
-      std::uint64_t const drops = DBIndexTree::GetDropCount();
-      auto const isLost = [&] { return !readsRows && drops != DBIndexTree::GetDropCount(); };
-      error = DBIndexTree::Open(index, wanted, DBIndexTree::kByValue);
-      bool const hasNone = IsIndexOutOfReach(error) || error == kErrorCannotIndex;
-      readsRows = readsRows || hasNone;
-      if (error != 0 && !hasNone) return error == kErrorNoIndex ? DBError(kErrorNoMatch) : error;
-      DBIndexRange range;
-      range.SetRangeEnds(type);
-      range.SetIncludeBeginEnd(range.GetIncludeBegin() && !IsBelow(type), range.GetIncludeEnd());
-      DBTempRidList apart(owner);  // where the index doesn't tell
-      proxy.GetHeldRows(apart);
-      for (Entry const& one : sought) {
-        if (DBRidList alike(false); !one.text.empty() && alike.Initialize(index, one.key, false))
-          apart.OrRids(alike);
-      }
-      apart.AndRids(candidates);
-      if (readsRows) apart.Copy(candidates);
-      DBTempRidList stored(owner);
-      stored.DiffRids(candidates, apart);
-      DBRecordCursor record(*mAliasFileUser, table);
-      std::vector<Entry> const entries = MakeEntries(record, apart, wanted);
-      matching.Clear();
-      for (Entry const& one : sought) {
-        range.SetBeginKey(one.key);
-        range.SetEndKey(one.key);
-        DBTempRidList found(owner);
-        error = range.Find(index, found, stored, task);
-        if (error != 0) return error;
-        matching.OrRids(found);
-      }
-      if (isLost()) continue;
-      matching.AndRids(stored);
-      for (Entry const& entry : entries) {
-        if (std::any_of(sought.begin(), sought.end(),
-                        [&](Entry const& one) { return Satisfies(type, Compare(entry, one, wanted)); }))
-          matching.Add(entry.row);
-      }
-      if (mustDiffer) {
-        DBTempRidList others(owner);
-        others.DiffRids(candidates, matching);
-        matching.Take(others);
-      }
-      if (!matching.IsClear()) break;
-      Entry const& last =
-          *std::max_element(sought.begin(), sought.end(),
-                            [&](Entry const& a, Entry const& b) { return Compare(a, b, wanted) < 0; });
-      error = FindNearest(index, last, lookup == kLookupHigher, stored, entries, record, wanted, row);
-      if (!isLost()) return error;
-    }
-    candidates.Copy(matching);
+    if (error != 0 || condition.sought.empty()) return kErrorNoMatch;
+    std::optional<HBSerialKey<9>> nearest;
+    error = candidates.Narrow(condition, lookup == kLookupHigher, nearest);
+    if (nearest) row = *nearest;
+    if (error != 0 || nearest) return error;
   }
   return kErrorNoMatch;
 }

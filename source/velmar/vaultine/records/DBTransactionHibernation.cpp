@@ -601,36 +601,8 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       if (cursor.GetTableProxy().GetStatus() != 0 || !rows.GetAnchor(tables, table)) continue;
       if (isStored && !cursor.GetTableProxy().HasOwnRecords()) {
         rows.VisitChildren([&](auto const&, auto, auto) { --count; });
-        continue;
-      }
-      if (std::uint64_t formulas = 0; saved.GetSwapped(FormulasPath(table), formulas) &&
-                                      formulas != GetFormulasVersion(cursor.GetTableProxy()))
-        error.Set(kErrorLocksLost);
-      std::map<std::uint64_t, std::uint64_t> moved;
-      for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) {
-        HBPosition record;
-        if (!record.GetAnchor(rows, row)) continue;
-        HBSerialKey<9> const number(row);
-        cursor.Set(number);
-        RestoreRow(cursor, record, former, error);
-        if (!(cursor.GetRowKey() == number)) moved[number.GetValue()] = cursor.GetRowKey().GetValue();
-      }
-      for (std::shared_ptr<DBFileUser> const& open : fileUser.GetSession().GetFileUserListCopy()) {
-        if (!moved.empty()) MoveInSets(*open, cursor.GetTableProxy(), moved);
-      }
-      if (DBHeldRow* const held = Find(cursor)) {
-        Table& restored = static_cast<Table&>(held->rows);
-        ForEachSerialField(cursor.GetTableProxy(), [&](DBField const& field) {
-          unistring next;
-          if (saved.Get(SerialPath(table, field.GetKey()), next) != HBPosition::kNoNode)
-            LeadSerialNumbers(field, next, false);
-        });
-        RestoreGaps(fileUser.GetSession(), restored.gaps, saved, cursor.GetTableProxy());
-        // A host that has begun anew may not know which numbers are taken.
-        if (user->IsRemote() && !former.isOfThisOpening) KeepSerialNumbers(cursor.GetTableProxy(), restored);
-        for (DBHeldRow const& row : restored) {
-          if (row.state != kDeleted) restored.FillGaps(HBSerialKey<9>(row.row));
-        }
+      } else {
+        RestoreTable(cursor, saved, rows, former, error);
       }
     }
   }
@@ -648,6 +620,42 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
   mIsInvalid = true;
   ReleaseTables(kOfAll);
   return DBLockError::WithCode(error, kErrorLocksLost);
+}
+
+void DBTransaction::RestoreTable(DBRecordCursor& cursor, HBPosition& saved, HBPosition& rows,
+                                 Former const& former, DBError& error) {
+  DBFileUser& user = cursor.GetAliasFileUser();
+  DBSession& session = user.GetSession();
+  DBTableProxy& proxy = cursor.GetTableProxy();
+  if (std::uint64_t formulas = 0;
+      saved.GetSwapped(FormulasPath(proxy.GetTableKey()), formulas) && formulas != GetFormulasVersion(proxy))
+    error.Set(kErrorLocksLost);
+  std::map<std::uint64_t, std::uint64_t> moved;
+  for (HBKey<255> row; rows.GetNext(row) != HBPosition::kNoNode;) {
+    HBPosition record;
+    if (!record.GetAnchor(rows, row)) continue;
+    HBSerialKey<9> const number(row);
+    cursor.Set(number);
+    RestoreRow(cursor, record, former, error);
+    if (!(cursor.GetRowKey() == number)) moved[number.GetValue()] = cursor.GetRowKey().GetValue();
+  }
+  for (std::shared_ptr<DBFileUser> const& open : session.GetFileUserListCopy()) {
+    if (!moved.empty()) MoveInSets(*open, proxy, moved);
+  }
+  if (DBHeldRow* const held = Find(cursor)) {
+    Table& restored = static_cast<Table&>(held->rows);
+    ForEachSerialField(proxy, [&](DBField const& field) {
+      unistring next;
+      if (saved.Get(SerialPath(proxy.GetTableKey(), field.GetKey()), next) != HBPosition::kNoNode)
+        LeadSerialNumbers(field, next, false);
+    });
+    RestoreGaps(session, restored.gaps, saved, proxy);
+    // A host that has begun anew may not know which numbers are taken.
+    if (user.IsRemote() && !former.isOfThisOpening) KeepSerialNumbers(proxy, restored);
+    for (DBHeldRow const& row : restored) {
+      if (row.state != kDeleted) restored.FillGaps(HBSerialKey<9>(row.row));
+    }
+  }
 }
 
 // After the first error nobody's record is locked any more.

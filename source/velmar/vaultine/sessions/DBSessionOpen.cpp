@@ -761,58 +761,72 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   }
   if (error != 0) return error;
   if (!(flags & HBFile::kOpenVerifyCatalogsOnly)) {
-    HBKey<255> account(KNull);
+    bool const isNew = type == kNewFile;
     DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
-    error = type != kNewFile
-                ? Login(*fileUser, parent, credentials, account, opening.session)
-                : Login(*fileUser, nullptr,
-                        {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()},
-                        account, opening.session);
-    bool const isAnnounced = Opening::IsAnnounced(*fileUser);
-    if (error != 0) {
-      if (isAnnounced) DBEventSender::SendRefusal(DBEventSender::kLoginFailed, credentials, *fileUser, error);
-      if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
-      return error;
-    }
-    fileUser->SetPrivileges(account, fileUser->IsLocal() && fileUser->GetAuthenticationInfo().GetType() ==
-                                                                DBAuthenticationInfo::kDefaultAdministrator);
-    fileUser->mLoginName = fileUser->GetUserNameW();
-    if (isAnnounced) {
-      // Of guests on other machines the host tells that.
-      if (!fileUser->GetGuest() && mFileUsers.GetCopy().size() == 1)
-        DBEventSender::Send(DBEventSender::kFirstLogin, fileUser->GetAuthenticationInfo(), *fileUser);
-      DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser->GetAuthenticationInfo(), *fileUser);
-    }
-    DBAuthFileCatalog& authorized = fileUser->GetAuthFileCatalog();
-    if (parent && authorized.GetRequiresAuthorization() && authorized.VerifyAuthorization(*parent) != 0) {
-      // As in a login, other threads open their files for somebody's answer. This one they get behind it.
-      fileUser->SetIsValid(false);
-      opening.session.Release();
-      std::optional<LockMutex<LongWaitMutex>> question;
-      if (mOpeningMutex.IsMine()) {  // within another opening they don't
-        fileUser->SetIsValid(true);
-      } else {
-        question.emplace(mLoginQuestions);
-      }
-      error = CheckAuthorization(*fileUser, parent);
-      opening.session.Grab();
-      if (error == 0) fileUser->SetIsValid(true);
-      ++DBFileUser::sCreateCount;  // those who have looked for it in vain try it again
-    }
-    if (error == 0 && type != kNewFile) error = EngineOnOpenFileUser(*fileUser);
+    error =
+        isNew ? EnterFileUser(*fileUser, nullptr,
+                              {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()},
+                              opening)
+              : EnterFileUser(*fileUser, parent, credentials, opening);
+    if (error != 0) return error;
+    error = AuthorizeParent(*fileUser, parent, opening);
+    if (error == 0 && !isNew) error = EngineOnOpenFileUser(*fileUser);
     opening.session.Release();
     if (error == 0) fileUser->WriteCatalogDefaults();
-    if (error == 0) error = FinishFileUserObject(*fileUser, type == kNewFile);
+    if (error == 0) error = FinishFileUserObject(*fileUser, isNew);
     // Whoever hears that there is a new file finds it again, whatever happens now.
-    if (error == 0 && type == kNewFile) error = file->KeepInMemory(false);
+    if (error == 0 && isNew) error = file->KeepInMemory(false);
     if (error != 0) return error;
-    if (type == kNewFile) file->ClearDeleteOnClose();
+    if (isNew) file->ClearDeleteOnClose();
   }
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mAuthStatus = 0;
   DBContainerStore::Get().Sweep(*fileUser);  // what a killed process has left
   outFileUser = std::move(fileUser);
   return 0;
+}
+
+DBError DBSession::EnterFileUser(DBFileUser& fileUser, DBFileUser const* parent,
+                                 DBAuthenticationInfo const& credentials, Opening& opening) {
+  HBKey<255> account(KNull);
+  DBError const error = Login(fileUser, parent, credentials, account, opening.session);
+  bool const isAnnounced = Opening::IsAnnounced(fileUser);
+  if (error != 0) {
+    if (isAnnounced) DBEventSender::SendRefusal(DBEventSender::kLoginFailed, credentials, fileUser, error);
+    if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
+    return error;
+  }
+  fileUser.SetPrivileges(account, fileUser.IsLocal() && fileUser.GetAuthenticationInfo().GetType() ==
+                                                            DBAuthenticationInfo::kDefaultAdministrator);
+  fileUser.mLoginName = fileUser.GetUserNameW();
+  if (isAnnounced) {
+    // Of guests on other machines the host tells that.
+    if (!fileUser.GetGuest() && mFileUsers.GetCopy().size() == 1)
+      DBEventSender::Send(DBEventSender::kFirstLogin, fileUser.GetAuthenticationInfo(), fileUser);
+    DBEventSender::Send(DBEventSender::kLoginSucceeded, fileUser.GetAuthenticationInfo(), fileUser);
+  }
+  return 0;
+}
+
+// A file may ask for a permission from those that refer to it.
+DBError DBSession::AuthorizeParent(DBFileUser& fileUser, DBFileUser const* parent, Opening& opening) {
+  DBAuthFileCatalog& authorized = fileUser.GetAuthFileCatalog();
+  if (!parent || !authorized.GetRequiresAuthorization() || authorized.VerifyAuthorization(*parent) == 0)
+    return 0;
+  // As in a login, other threads open their files for somebody's answer. This one they get behind it.
+  fileUser.SetIsValid(false);
+  opening.session.Release();
+  std::optional<LockMutex<LongWaitMutex>> question;
+  if (mOpeningMutex.IsMine()) {  // within another opening they don't
+    fileUser.SetIsValid(true);
+  } else {
+    question.emplace(mLoginQuestions);
+  }
+  DBError const error = CheckAuthorization(fileUser, parent);
+  opening.session.Grab();
+  if (error == 0) fileUser.SetIsValid(true);
+  ++DBFileUser::sCreateCount;  // those who have looked for it in vain try it again
+  return error;
 }
 
 // What goes wrong with a guest's login is his own affair.
