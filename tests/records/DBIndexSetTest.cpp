@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "../guests/NotForGuests.h"
+#include "../support/WaitFor.h"
 #include "DBHistogram.h"
 #include "DBIndexCursor.h"
 #include "DBIndexDispatchQueueGroup.h"
@@ -293,6 +294,25 @@ TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
   }
   EXPECT_EQ(walks[0], walks[1]);
   AddOrder(u"Zoe", u"1", u"1");  // others may commit again
+}
+
+// Finds read the records then.
+TEST_F(DBIndexSetThreadsTest, WhoDoesWithoutAnIndexDoesNotWaitForAllThatOthersBuild) {
+  NOT_FOR_GUESTS("their host waits for them");
+  AddOrder(u"Ann", u"1", u"1");
+  DBSession other;
+  std::shared_ptr<DBFileUser> theirs = OpenSecond(other);
+  std::atomic<int> error{-1};
+  std::jthread thread;  // done once the group has gone
+  DBIndexDispatchQueueGroup group;
+  ASSERT_EQ(SetOf(u"Customer")->IndexAll(kByValue, &group), 0);
+  thread = std::jthread([&] {
+    HBPosition index;
+    DBField quantity = FieldOf(DBRecordCursor(*theirs, orders), u"Quantity");
+    error = DBIndexTree::Open(index, quantity, DBIndexTree::kByValue).GetCode();
+  });
+  EXPECT_TRUE(WaitFor([&] { return error != -1; }, 20));
+  EXPECT_EQ(error, kErrorSchemaInUse);
 }
 
 // Neither has what the other waits for.

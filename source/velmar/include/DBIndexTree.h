@@ -45,7 +45,7 @@ public:
   // Rows under all keys of a kind, and how many keys there are. Both 0 for a kind that is missing.
   void GetCounts(IndexKind kind, std::int64_t& total, std::int64_t& unique) const;
   // On the list of a kind of a field's index, which is built when it is missing. The errors are those of
-  // DBField::BuildIndexIfMissing, and 107: an index without any value.
+  // DBField::BuildIndexIfMissing, and 107: an index without any value. 303 also when others are building some of the table for long.
   static DBError Open(HBPosition& position, DBField& field, IndexKind kind);
   // The definition of a field is changed before its index is. Until then that has the keys of the former one, and tells nothing.
   static bool IsLate(DBField const& field);

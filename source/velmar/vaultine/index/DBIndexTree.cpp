@@ -9,6 +9,7 @@
 #include "support/Task.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexWriter.h"
+#include "vaultine/index/NeedsIndex.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
 namespace Velmar {
@@ -63,6 +64,7 @@ bool DBIndexTree::GetIndexPosition(HBPosition& position, HBFile const* file, HBS
 }
 
 DBError DBIndexTree::Open(HBPosition& position, DBField& field, IndexKind kind) {
+  DoesWithoutIndex const doesWithout;
   if (DBError const error = field.BuildIndexIfMissing(GetOption(kind)); error != 0) return error;
   DBFileUser const& owner = field.GetFileUser();
   HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();

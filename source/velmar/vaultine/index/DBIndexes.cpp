@@ -18,6 +18,7 @@
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/DBIndexNotes.h"
 #include "vaultine/index/KeepsIndexes.h"
+#include "vaultine/index/NeedsIndex.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockError.h"
 #include "vaultine/locks/DBLockSessions.h"
@@ -257,8 +258,12 @@ public:
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     BuildsIndex const builds(fileUser.GetMainFile(), table);
     // All who build have this lock. So the definition is refused only to those who meet somebody that edits it.
-    BuildLock lock(fileUser, table, builds.GetPatience());
-    if (DBError const error = lock.KeepCommitsOff(); error != 0) return error;
+    bool const doesWithout = DoesWithoutIndex::IsHere();
+    BuildLock lock(fileUser, table,
+                   std::min(builds.GetPatience(), doesWithout ? DoesWithoutIndex::kMostWait : kNoTimeLimit));
+    if (DBError const error = lock.KeepCommitsOff(); error != 0)
+      return doesWithout && error == kErrorLockConflict ? DBLockError::WithCode(error, kErrorSchemaInUse)
+                                                        : error;
     return ChangeDefinition(
         field, [&](DBField& current) { return BuildMissing(current, options & DBField::kIndexMask, lock); });
   }

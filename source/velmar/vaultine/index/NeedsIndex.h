@@ -17,4 +17,10 @@ inline bool IsIndexOutOfReach(DBError const& error) {
 // way. He has nothing else, and waits.
 class NeedsIndex : public ThreadScope<NeedsIndex> {};
 
+// For who reads the records also when others build indexes of the table for long. He would wait for all of theirs.
+class DoesWithoutIndex : public ThreadScope<DoesWithoutIndex> {
+public:
+  static constexpr std::uint32_t kMostWait = 2;  // seconds
+};
+
 }  // namespace Velmar
