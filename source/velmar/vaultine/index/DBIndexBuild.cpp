@@ -6,6 +6,7 @@
 #include "DBRidList.h"
 #include "support/Machine.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "support/Workers.h"
 #include "vaultine/btree/HBRowReader.h"
 #include "vaultine/btree/HPosInfo.h"
@@ -26,7 +27,7 @@ namespace {
 
 constexpr std::size_t kMostMemory = 128 << 20;
 constexpr std::uint32_t kRowsAtOnce = 1024;
-constexpr std::uint32_t kKeysAtOnce = 20'000;  // in one hold of the file
+constexpr std::size_t kChangesAtOnce = 20'000;  // in one hold of the file, for which all who read there wait
 constexpr std::size_t kBytesAtOnce = 256 << 10;
 
 // Goes through the changes of several parcels in their common order.
@@ -348,14 +349,18 @@ private:
 
   void AddToEntries(std::vector<Merge::Source> sources) {
     Merge merge(std::move(sources));
+    bool isFirst = true;
     for (bool hasMore = merge.Next(); hasMore;) {
+      // Who takes the file again at once is faster than those who have to wake up for it.
+      if (!std::exchange(isFirst, false)) Thread::Sleep(1);
       FileLock const lock(mFile);
       HBPosition index;
       index.SetAnchor(mFile, GetIndexPath(mTable, mField));
       int const kind = merge.GetKind();
       DBIndexWriter writer(index, kind, mCounts[kind]);
-      for (std::uint32_t keys = 0; keys < kKeysAtOnce && hasMore && merge.GetKind() == kind; ++keys) {
+      for (std::size_t done = 0; done < kChangesAtOnce && hasMore && merge.GetKind() == kind;) {
         writer.Write(merge.GetKey(), merge.GetChanges());
+        done += merge.GetChanges().size();
         hasMore = merge.Next();
       }
       mCounts[kind] = writer.GetCounts();
