@@ -84,6 +84,18 @@ private:
   std::shared_ptr<DBFileUser> files[2];
 };
 
+// When there is no room beside the files, what these are to get waits on another disk.
+struct KillerOnADisk : Killer {
+  KillerOnADisk(int after, bool isFull) : Killer(after), isFull(isFull) {}
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+    std::error_code none;
+    auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
+    bool const isRefused = isFull && operation == kWrite && path.extension() == ".flush";
+    return isRefused ? ENOSPC : Killer::Before(operation, descriptor, offset, size);
+  }
+  bool const isFull;
+};
+
 // Before each of its writes in turn. The next process is killed as well, while it opens them, and begins with either.
 TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
   constexpr int kLongestOpening = 12;  // in writes
@@ -92,17 +104,19 @@ TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
   };
   TestFolder const made;
   ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(made.GetPath()).Make() ? 0 : 1; })), 0);
-  for (bool const isLogged : {false, true}) {
+  enum Kind { kPlain, kLogged, kOnAFullDisk };
+  for (Kind const kind : {kPlain, kLogged, kOnAFullDisk}) {
+    bool const isLogged = kind == kLogged;
     int result = -1;
     int at = 0;
     for (; result == -1; ++at) {
-      SCOPED_TRACE(testing::Message() << "killed at " << at << (isLogged ? " with a log" : ""));
+      SCOPED_TRACE(testing::Message() << "killed at " << at << ", kind " << kind);
       TestFolder const folder;
       copy(made, folder);
       result = WaitForProcess(StartProcess([&] {
         TwoAccounts accounts(folder.GetPath(), isLogged);
         if (!accounts.Open() || !accounts.Transfer(1)) return 1;
-        Killer const killer(at);
+        KillerOnADisk const killer(at, kind == kOnAFullDisk);
         return accounts.Transfer(10) ? 0 : 1;
       }));
       int const first = at % 2;

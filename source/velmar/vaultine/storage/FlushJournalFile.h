@@ -21,7 +21,7 @@ namespace Velmar::FlushJournalFile {
 // first block:
 //
 //      0  "HBAMFLSH"
-//      8  state: 0 nothing to do, 1 begun, 2 committed, 3 committed in a file on another disk, which has the rest of this,
+//      8  state: 0 nothing to do, 1 begun, 2 committed, 3 a file on another disk has this one's state and the rest of it,
 //         4 committed for the database that has its check sum in its header, and over for any other, 5 committed if another one is
 //         that has the same number in its joint block, and else only begun
 //     12  length of the database in pages, after the flush

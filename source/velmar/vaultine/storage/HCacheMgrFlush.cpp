@@ -382,18 +382,23 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
 bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
   if (!std::all_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->TakeRoom(); }))
     return false;
-  auto const isInItsPlace = [](Flush const* flush) { return flush->mJournal.IsInItsPlace(); };
+  auto const countElsewhere = [&] {
+    return std::count_if(flushes.begin(), flushes.end(),
+                         [](Flush const* flush) { return flush->mJournal.IsElsewhere(); });
+  };
   for (bool isCommitted = false; !isCommitted;) {
-    // Those that have no room in their usual place may find none elsewhere either, and tell it before the first one commits.
-    auto const elsewhere = std::stable_partition(flushes.begin(), flushes.end(), isInItsPlace);
-    std::vector<HFlushJournal*> journals;
-    for (Flush* const flush : flushes) journals.push_back(&flush->mJournal);
-    if (flushes.size() > 1) HFlushJournal::Join(journals);
+    if (flushes.size() > 1) {
+      // Those that have no room anywhere tell it before the first one commits.
+      std::stable_partition(flushes.begin(), flushes.end(),
+                            [](Flush* flush) { return flush->mJournal.FindPlace(); });
+      std::vector<HFlushJournal*> journals;
+      for (Flush* const flush : flushes) journals.push_back(&flush->mJournal);
+      HFlushJournal::Join(journals);
+    }
+    auto const elsewhere = countElsewhere();
     isCommitted = std::all_of(flushes.rbegin(), flushes.rend(), [](Flush* flush) { return flush->Commit(); });
-    // Nobody may wait for one that has just had to go elsewhere.
-    bool const hasMoved = std::any_of(flushes.begin(), elsewhere,
-                                      [](Flush const* flush) { return flush->mJournal.IsElsewhere(); });
-    if (!isCommitted && !hasMoved) return false;
+    // Nobody finds one that has just had to go elsewhere by what the others say.
+    if (!isCommitted && countElsewhere() == elsewhere) return false;
   }
   for (Flush* const flush : flushes) {
     if (!flush->mJournal.CommitWithFirst()) flush->mFile.ForceClose(kErrorReadWrite);

@@ -426,7 +426,7 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   // Another place may have room for what makes a journal of them, too.
   std::uint32_t const end = static_cast<std::uint32_t>(mTaken.size()) + 1;
   bool isWritten = write(0);
-  for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock; ++at)
+  for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock + 1; ++at)
     isWritten = write(at);
   std::vector<std::pair<std::uint32_t, Image>> moved;
   for (auto const& [page, image] : mTaken) {
@@ -484,7 +484,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   std::vector<unsigned char> table;
   std::uint32_t at = 0;
   std::uint32_t count = 0;
-  bool const isJoint = !mJoint.empty() && !mSpare;
+  bool const isJoint = !mJoint.empty();
   std::uint32_t const jointBlocks = isJoint ? CountJointBlocks(mJoint.size() - 10) : 0;
   {
     std::lock_guard lock(mMutex);
@@ -513,7 +513,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
     PutBig64(block + 8, check);
     PutBig64(block, CheckSum(0, block + 8, table.size() - size - 8));
   }
-  File& file = mSpare ? *mSpare : *mFile;
+  File& file = GetFileOfFlush();
   bool const waits = isJoint && mFollows;
   bool const isWritten =
       WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
@@ -522,13 +522,17 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   return isWritten && (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
 }
 
+bool HFlushJournal::FindPlace() {
+  std::lock_guard const lock(mMutex);
+  return mWorks || (!mTaken.empty() && MoveToSpare());
+}
+
 void HFlushJournal::Join(std::vector<HFlushJournal*> journals) {
   for (HFlushJournal* const journal : journals) journal->mJoint.clear();
-  std::erase_if(journals,
-                [](HFlushJournal const* journal) { return !journal->IsInItsPlace(); });  // on a full disk
+  std::erase_if(journals, [](HFlushJournal const* journal) { return !journal->mWorks; });  // on a full disk
   std::string joint(10, '\0');
   for (HFlushJournal const* const journal : journals)
-    joint += journal->mFile->GetResolvedPath().GetCommandLineFormat().ToUTF8() + '\0';
+    joint += journal->GetFileOfFlush().GetResolvedPath().GetCommandLineFormat().ToUTF8() + '\0';
   auto* const bytes = reinterpret_cast<unsigned char*>(joint.data());
   if (journals.size() < 2 || joint.size() - 10 > UINT16_MAX || !Random::Bytes(bytes, 8)) return;
   PutBig16(bytes + 8, static_cast<std::uint16_t>(joint.size() - 10));
@@ -545,9 +549,10 @@ bool HFlushJournal::CommitWithFirst() {
     unsigned char state[4];
     PutBig32(state, kCommitted);
     std::uint32_t written = 0;
-    return mFile->Write(state, sizeof state, kStateAt, written) == 0;
+    return GetFileOfFlush().Write(state, sizeof state, kStateAt, written) == 0;
   };
-  return (write() || write()) && (mFile->Flush(false) == 0 || Renew() || MayGoWithout());
+  return (write() || write()) &&
+         (GetFileOfFlush().Flush(false) == 0 || (!mSpare && Renew()) || MayGoWithout());
 }
 
 bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
@@ -629,7 +634,7 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
     mOpening = opening;
     return;
   }
-  File& journal = mSpare ? *mSpare : *mFile;
+  File& journal = GetFileOfFlush();
   unsigned char state[kStateSize];
   if (!ReadBlock(journal, state)) return;
   if (SetMissingFlush(file, GetBig64(state + 32)) == 0) {

@@ -83,10 +83,10 @@ public:
   // back, or when it has left its usual place, and the step that others have in common with it: then all of them are to commit anew.
   bool Commit(std::uint32_t length, bool exact);
   // Makes one step of several flushes that are about to commit. The first one has to do so last, and then the others commit with it, before
-  // a page of theirs takes its place; false when a disk fails. One that finds no room in its usual place is a step for itself.
+  // a page of theirs takes its place; false when a disk fails. One that finds no room anywhere is a step for itself.
   static void Join(std::vector<HFlushJournal*> journals);
   bool CommitWithFirst();
-  bool IsInItsPlace() const noexcept { return mWorks && !mSpare; }  // before it commits
+  bool FindPlace();  // before it commits: the usual one, or one on another disk
   bool IsElsewhere() const noexcept { return mSpare != nullptr; }
   void PutBack();
   // The flush was put back for want of room, here or for another one of its step. Until all of them have room the file gets nothing more.
@@ -158,6 +158,7 @@ private:
   bool MoveTo(UniversalPath const& place);
   bool Seal(std::uint32_t length);
   void DropSpare();
+  File& GetFileOfFlush() const noexcept { return mSpare ? *mSpare : *mFile; }
   void GiveBackTable();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
   bool WriteBlocks(File& file, void const* data, std::uint32_t count, std::uint32_t block);

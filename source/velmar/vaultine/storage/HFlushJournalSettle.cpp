@@ -315,6 +315,7 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
     static_cast<void>(DeleteSpare(spare));
     return 0;
   }
+  if (writes) SettleJointFlush(spare);
   File usual(FindJournal(file));
   if (!insists && IsOfStranger(usual.GetPath(), file)) return kErrorPermission;
   bool const isSpare = HasWholeFlush(spare, missing);
