@@ -975,6 +975,127 @@ TEST(HBFileCrashTest, RoomThatNobodyHasUsedIsGivenBack) {
   EXPECT_EQ(getSize(), size);
 }
 
+// Of 200 steps the file has 100.
+bool TakeStepsInPause(HBFile& file) {
+  if (file.CreateOpen() != 0) return false;
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  HBPosition root(&file, KNull);
+  for (std::uint32_t step = 1; step <= 200; ++step) {
+    TakeStep(root, step);
+    if (step == 100 && file.Pause() != 0) return false;
+    if (step > 100 && step % 20 == 0 && file.Flush() != kErrorRetry) return false;
+  }
+  return true;
+}
+
+// Others may be copying it from the disk, so that its journal has all of that. It is of no use for a copy, nor for one that is put back.
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
+  enum Fate { kStays, kIsRenamed, kIsCopied, kIsReplaced };
+  for (Fate const fate : {kStays, kIsRenamed, kIsCopied, kIsReplaced}) {
+    SCOPED_TRACE(fate);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("paused.jkd12");
+    UniversalPath const other = folder.Get("other.jkd12");
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (TakeStepsInPause(file)) ::_exit(0);  // killed
+                return 1;
+              }),
+              0);
+    if (fate == kIsRenamed) std::filesystem::rename(path.StdioPath(), other.StdioPath());
+    if (fate >= kIsCopied) std::filesystem::copy_file(path.StdioPath(), other.StdioPath());
+    if (fate == kIsReplaced)
+      std::filesystem::copy_file(other.StdioPath(), path.StdioPath(),
+                                 std::filesystem::copy_options::overwrite_existing);
+    bool const isOfPause = fate >= kIsCopied;
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(fate == kIsRenamed || fate == kIsCopied ? other : path);
+                if (isOfPause) file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+                if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+                std::string const fault = Check(file, isOfPause ? 100 : 200);
+                std::printf("%s", fault.c_str());
+                bool const hasMore = HBPosition(&file, KNull).NodeExists(KeyOf(200));
+                return fault.empty() && hasMore != isOfPause && file.Close() == 0 ? 0 : 2;
+              }),
+              0);
+  }
+}
+
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilledAsTheyGoOn) {
+  int answer = -1;
+  for (int after = 0; answer != 0; ++after) {
+    SCOPED_TRACE(after);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("resumed.jkd12");
+    answer = RunInChild([&] {
+      HBFile file(path);
+      if (!TakeStepsInPause(file)) return 1;
+      Killer const killer(after);
+      file.Resume();
+      return 0;
+    });
+    ASSERT_LE(answer, 0);
+    EXPECT_EQ(CheckInChild(path, 200), 0);
+  }
+}
+
+// The copy has the time of the pause, and the journal may have just committed what came behind that.
+TEST(HBFileCrashTest, CopiesOfPausedFilesThatArePutBackGetNothingOfLater) {
+  namespace fs = std::filesystem;
+  int answer = -1;
+  for (int after = 0; answer != 0; ++after) {
+    SCOPED_TRACE(after);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("paused.jkd12");
+    auto const copy = [](UniversalPath const& from, UniversalPath const& to) {
+      fs::copy_file(from.StdioPath(), to.StdioPath(), fs::copy_options::overwrite_existing);
+      fs::last_write_time(to.StdioPath(), fs::last_write_time(from.StdioPath()));
+    };
+    answer = RunInChild([&] {
+      HBFile file(path);
+      if (!TakeStepsInPause(file)) return 1;
+      copy(path, folder.Get("copy"));
+      file.Resume();
+      HBPosition root(&file, KNull);
+      TakeStep(root, 201);
+      Killer const killer(after);
+      static_cast<void>(file.Flush());
+      return 0;
+    });
+    ASSERT_LE(answer, 0);
+    copy(folder.Get("copy"), path);
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+                if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+                return HBPosition(&file, KNull).NodeExists(KeyOf(200)) ? 2 : 0;
+              }),
+              0);
+  }
+}
+
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalCannotBeOpenedAtOnce) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("paused.jkd12");
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (TakeStepsInPause(file)) ::_exit(0);  // killed
+              return 1;
+            }),
+            0);
+  int answer = 1;
+  for (rlim_t files = 4; answer == 1; ++files) {
+    answer = RunInChild([&] {
+      rlimit const few{files, files};
+      ::setrlimit(RLIMIT_NOFILE, &few);
+      HBFile file(path);
+      if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+      return HBPosition(&file, KNull).NodeExists(KeyOf(200)) ? 0 : 2;
+    });
+  }
+  EXPECT_EQ(answer, 0);
+}
+
 // Whoever closes it gives free pages back, and there is no room for what that changes.
 TEST(HBFileCrashTest, AFileWithFreePagesThatIsClosedOnAFullDiskLacksNothingLater) {
   constexpr std::uint32_t kValues = 2400;

@@ -317,7 +317,7 @@ public:
   DBError Optimize();
   // Leaves the file on the disk as a clean close would, for somebody who copies it there, until Resume. With the lock kDBLockR of
   // vaultine/locks/DBLockType.h others wait with their changes; the time, in seconds, is for those who are changing something. With
-  // kDBLockNone they go on, but in memory alone: a kill before Resume takes what they have committed, though the engine keeps a log.
+  // kDBLockNone they go on: what they commit lies in the ".flush" beside the file, where the next opening finds it after a kill.
   // 5: it is paused already, or not when it is to be resumed; 9: its user has no full access.
   DBError Pause(std::uint32_t lockType, std::uint32_t timeout);
   DBError Resume();

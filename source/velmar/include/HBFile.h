@@ -91,8 +91,8 @@ public:
   virtual Error GetPagedEOF(std::uint32_t& pages, std::uint16_t pageSize);
   virtual Error Flush();  // kErrorRetry while the file is paused, when something is left to write
   virtual Error Close();
-  // Leaves the file on the disk as a clean close would, for someone who copies it. It stays open: changes wait in
-  // memory until Resume, which writes them. Only compaction does so before; DidFirstWrite tells.
+  // Leaves the file on the disk as a clean close would, for someone who copies it. It stays open: changes wait beside
+  // it until Resume, which writes them. Only compaction does so before; DidFirstWrite tells.
   virtual Error Pause();
   virtual bool Resume();
   // What is changed from now on reaches neither the disk nor the log until this is taken back, and then the disk all at
@@ -190,6 +190,8 @@ public:
   bool IsDirty() const noexcept { return mDirty; }
   void SetDirty(bool dirty) noexcept { mDirty = dirty; }
   bool IsFilePaused() const noexcept { return mPaused; }
+  // Whether somebody may be copying it from the disk: then its journal gets what is changed.
+  bool IsAtRest() const noexcept { return mPaused && mIsAtRest && !mFirstWriteDone; }
   // Of the calling thread: while it verifies or recovers the file, damaged pages don't end the file's use. Others who meet one
   // would take what it lacks for missing.
   bool IsInRecoverCode() const noexcept;
@@ -343,6 +345,7 @@ private:
   std::vector<ChangedPage> TakeChangedPages();
   bool HasChangedPages();
   bool BeginFlush();
+  bool FlushesAlone() const noexcept;  // also if others were changed together with it
 
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
@@ -376,6 +379,7 @@ private:
   std::atomic<bool> mRemoveFreeBlocks{true};
   std::atomic<bool> mCompressing{false};
   std::atomic<bool> mPaused{false};
+  std::atomic<bool> mIsAtRest{false};  // paused by Pause, and not while it is made or closed
   std::atomic<bool> mDirty{false};
   std::atomic<std::uint64_t> mSCN{0};
 

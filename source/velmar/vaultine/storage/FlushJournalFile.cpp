@@ -27,6 +27,34 @@ std::uint64_t ReadOpening(File const& database) {
   return ReadWhole(database, number, sizeof number, HBFileHeader::kOpeningAt) ? GetBig64(number) : 0;
 }
 
+namespace {
+
+using Rest = std::array<unsigned char, 16>;
+
+Rest GetRest(File const& database) {
+  std::int64_t length = 0;
+  Rest rest{};
+  if (database.GetEOF(length) == 0) PutBig64(&rest[0], static_cast<std::uint64_t>(length));
+  PutBig64(&rest[8], static_cast<std::uint64_t>(database.GetWriteTime()));
+  return rest;
+}
+
+}  // namespace
+
+bool WriteRest(File& journal, File const& database) {
+  Rest const rest = GetRest(database);
+  std::uint32_t written = 0;
+  return journal.Write(rest.data(), rest.size(), kRestAt, written) == 0 && written == rest.size();
+}
+
+bool IsOfRest(File const& journal, File const& database) {
+  unsigned char state[kStateSize];
+  Rest rest;
+  return ReadBlock(journal, state) && GetBig32(state + kStateAt) == kCommitted &&
+         GetBig64(state + 48) == database.GetFileIdentifier() &&
+         ReadWhole(journal, rest.data(), rest.size(), kRestAt) && rest == GetRest(database);
+}
+
 UniversalPath JournalPath(File const& file) {
   UniversalPath path = file.GetResolvedPath();
   if (path.IsInCistern())
@@ -116,7 +144,8 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
     unsigned char state[kStateSize];
     // Only its own is locked for that moment: the databases of others may just be opening theirs.
     return ReadOwner(path) == identifier && journal.Open(File::kPermissionRead) == 0 &&
-           ReadBlock(journal, state) && IsOfLastOpening(GetBig64(state + 56), database);
+           ReadBlock(journal, state) &&
+           (IsOfLastOpening(GetBig64(state + 56), database) || IsOfRest(journal, database));
   };
   if (usual.Exists() && belongs(usual)) return usual;
   UniversalPath found;

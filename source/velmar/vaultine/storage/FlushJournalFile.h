@@ -36,6 +36,8 @@ namespace Velmar::FlushJournalFile {
 //     72  and of the last one that is in the database as a whole
 //     80  the page that has the newest change
 //     84  the last group of changes that the log has for sure
+//     88  length of a paused database, and when it was written: as long as it lies there like that, what is committed here counts, though
+//         it looks as if it had been closed
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
@@ -51,6 +53,7 @@ constexpr std::uint32_t kBlock = HPage::kBlockSize;
 constexpr std::uint32_t kStateAt = 8;
 constexpr std::uint32_t kStateSize = 84;
 constexpr std::uint32_t kLastGroupAt = 84;
+constexpr std::uint32_t kRestAt = 88;
 constexpr std::uint32_t kFolderAt = 512;
 constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
@@ -97,6 +100,9 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 // one that is moved to another folder just before its process is killed, but the log knows where that lay.
 UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
+// Before a journal commits for a paused database, and whether it has done so for the very one that lies there.
+bool WriteRest(File& journal, File const& database);
+bool IsOfRest(File const& journal, File const& database);
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
 // The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On another disk its journal has

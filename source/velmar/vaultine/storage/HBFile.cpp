@@ -343,6 +343,8 @@ bool HBFile::BeginFlush() {
   return true;
 }
 
+bool HBFile::FlushesAlone() const noexcept { return mPaused || mFlushJournal->HasRest(); }
+
 void HBFile::Keep() {
   std::lock_guard lock(sFlushersMutex);
   ++mFlushers;

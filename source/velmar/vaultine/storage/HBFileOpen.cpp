@@ -171,14 +171,22 @@ Error HBFile::Open(Permission permission) {
 // Each way of opening comes through here before it reads a page. Only a probe may look at a file in use, and
 // without the key no page is read.
 Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) {
-  bool const clean = ReadCleanCloseAndSCN() != 0;
+  bool clean = ReadCleanCloseAndSCN() != 0;
+  bool const writes = permission != kPermissionRead;
+  if (clean && permission != kPermissionProbe && !keyMissing) {
+    bool hasMore = false;
+    Error error = HFlushJournal::FindRest(*this, writes, hasMore);
+    if (hasMore) error = WriteCleanCloseAndSCN(false);
+    if (hasMore && error == 0) error = File::Flush(false);
+    if (error != 0) return error;
+    clean = !hasMore;
+  }
   mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);
   if (permission == kPermissionProbe || keyMissing) return 0;
   unsigned char mark = 0;
   if (!clean && !insists && ReadWhole(*this, &mark, 1, HBFileHeader::kNeedsJournalAt) &&
       mark == HBFileHeader::kUnfinished)
     return kErrorNeedsRecovery;
-  bool const writes = permission != kPermissionRead;
   Error error = clean && writes ? FindLastChange() : Error(0);
   HBLoggedOpening logged;
   if (error == 0) error = HFlushJournal::Settle(*this, clean, writes, insists, logged);
@@ -368,14 +376,14 @@ Error HBFile::PrepareForHibernation() {
   HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   bool const isOthers = mPaused;  // since this waited
   Error const error = isOthers ? Error(0) : Pause();
-  if (error == 0 && !isOthers) mPaused = false;  // nobody has changed anything
+  if (error == 0 && !isOthers) mPaused = mIsAtRest = false;  // nobody has changed anything
   WriterRelease();
   return error;
 }
 
 Error HBFile::Close() {
   mShared = false;
-  mPaused = false;
+  mPaused = mIsAtRest = false;
   ForgetPassPhrase();
   if (mType != kCurrentFormat || !HBEngine::sEngine) return IsOpen() ? File::Close() : WhyClosed();
   if (IsOfParent() && IsOpen()) {
@@ -498,6 +506,7 @@ Error HBFile::Pause() {
   if (error == 0) {
     MutexHolder const lock(mFirstWriteMutex);  // the log may be about to take the mark away
     if (mFirstWriteDone) error = MarkClean(true);
+    if (error == 0) mIsAtRest = true;
     if (error == 0 && mPaused.exchange(true)) {
       DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
     }
@@ -510,8 +519,12 @@ bool HBFile::Resume() {
   if (mFirstWriteDone) {
     DebugPrint(14) << "**Resume: DidFirstWrite already on file " << GetPath().GetUserEntryFormat();
   }
-  if (!mPaused.exchange(false)) {
-    DebugPrint(14) << "**Resume of non-paused file " << GetPath().GetUserEntryFormat();
+  {
+    MutexHolder const untilItEnds(mFlushing);  // one that leaves the file as it is
+    mIsAtRest = false;
+    if (!mPaused.exchange(false)) {
+      DebugPrint(14) << "**Resume of non-paused file " << GetPath().GetUserEntryFormat();
+    }
   }
   // What others have committed meanwhile was answered for, and neither the file nor the log has it.
   static_cast<void>(Flush());

@@ -40,8 +40,7 @@ public:
   // only tell of a full disk when the change is made.
   virtual bool HasRoom(std::uint64_t /*changed*/, std::uint64_t /*made*/) { return true; }
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. Waits for the
-  // disk: not with a storage lock in hand. What is changed while the file is paused waits until it goes on, and nobody
-  // waits for that.
+  // disk: not with a storage lock in hand. While the file is paused its journal gets what is changed, not the log.
   virtual Error Harden() { return 0; }
 
 protected:

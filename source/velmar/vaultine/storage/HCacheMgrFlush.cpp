@@ -176,7 +176,7 @@ public:
   void LeaveFileToCaller() noexcept { mHoldsFile = false; }
 
   // With a length the file has so many pages afterwards.
-  Error Write(std::uint32_t length = 0) {
+  Error Write(std::uint32_t length = 0, bool isAtRest = false) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) {
       if (HasLostChanges()) {
@@ -186,7 +186,7 @@ public:
     }
     if (Error const error = mFile.TakeOver(); error != 0) return error;
     try {
-      return WriteAll(length);
+      return isAtRest ? WriteAtRest() : WriteAll(length);
     } catch (std::exception const&) {  // for want of memory
       // What was taken from the cache would never reach the disk.
       for (auto const& other : mOthers) {
@@ -195,6 +195,11 @@ public:
       mFile.ForceClose(kErrorReadWrite);
       return mFile.WhyClosed();
     }
+  }
+  // While the file is paused: what has changed goes to the journal alone (16).
+  Error WriteBeside() {
+    Error const error = mFile.IsAtRest() ? Write(0, true) : Error(0);
+    return error == 0 && mFile.HasChangedPages() ? Error(kErrorRetry) : error;
   }
   void Discard();  // the changes instead
   void Leave() { mJournal.LeaveFlush(mFile, GetLengthOfTree()); }
@@ -218,11 +223,13 @@ private:
     mOthers.back()->mIsKept = true;
   }
   Error WriteAll(std::uint32_t length);
+  Error WriteAtRest();
   Error Begin(std::uint32_t length);
   static bool CommitAll(std::vector<Flush*> flushes);
   std::uint32_t GetLengthOfTree();
   void RenewEndAtRest();
   Error Mark();
+  void MarkPages();
   void StoreMarked();
   bool TakeRoom();
   bool Commit();
@@ -258,7 +265,8 @@ HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
 // Whoever has another file locked, too, may be in the midst of a change there, and goes without.
 bool HCacheMgr::Flush::MayTakeOthers() const {
   std::uint32_t const own = mFile.GetHBAMLock().IsMine() ? mFile.mFileLock->GetDepth() : 0;
-  return HJointFiles::Has(mFile) && !mJournal.IsLast() && !LockOrder::HasMoreThan(own);
+  return HJointFiles::Has(mFile) && !mFile.FlushesAlone() && !mJournal.IsLast() &&
+         !LockOrder::HasMoreThan(own);
 }
 
 // Waits for one at a time, while it has no other. False when there are none.
@@ -267,7 +275,7 @@ bool HCacheMgr::Flush::GrabWithOthers() {
   for (;;) {
     std::vector<HBFile*> files{&mFile};
     HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
-      if (other.IsFilePaused()) return;
+      if (other.FlushesAlone()) return;
       other.Keep();
       files.push_back(&other);
     });
@@ -277,7 +285,7 @@ bool HCacheMgr::Flush::GrabWithOthers() {
     // One that was closed meanwhile has left its part to the next opening, perhaps, and belongs to them no longer.
     std::vector<HBFile*> now{&mFile};
     HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
-      if (!other.IsFilePaused()) now.push_back(&other);
+      if (!other.FlushesAlone()) now.push_back(&other);
     });
     if (busy == files.end() && std::is_permutation(files.begin(), files.end(), now.begin(), now.end())) {
       std::for_each(files.begin() + 1, files.end(), [this](HBFile* other) { AddOther(*other); });
@@ -299,7 +307,7 @@ bool HCacheMgr::Flush::TakeOthers() {
     HJointFiles::ForEachOther(mFile, [&](HBFile& other) {
       bool const isTaken = std::any_of(mOthers.begin(), mOthers.end(),
                                        [&](auto const& taken) { return &taken->mFile == &other; });
-      if (next || isTaken || other.IsFilePaused()) return;
+      if (next || isTaken || other.FlushesAlone()) return;
       other.Keep();
       next = &other;
     });
@@ -448,6 +456,24 @@ void HCacheMgr::Flush::RenewEndAtRest() {
   for (HBFile::ChangedPage const& changed : mFile.TakeChangedPages()) mPages.push_back(changed);
 }
 
+Error HCacheMgr::Flush::WriteAtRest() {
+  mPages = mFile.TakeChangedPages();
+  if (mPages.empty() && !mJournal.HasNewsAside()) return 0;
+  std::uint32_t length = 0;
+  if (Error const error = mFile.GetPagedEOF(length, HPage::kBlockSize); error != 0) {
+    mFile.ForceClose(error);
+    return error;
+  }
+  mJournal.Begin(length, mFile.GetSCN(), mJournal.GetEndedFlush());
+  MarkPages();
+  ReleaseFile();
+  StoreMarked();
+  HBBesideFile::Sync(mFile);
+  mJournal.CommitAtRest();
+  mJournal.PutBack();
+  return 0;
+}
+
 // After an error nothing has begun. On a full disk the pages stay as changed as they were.
 Error HCacheMgr::Flush::Mark() {
   mPages = mFile.TakeChangedPages();
@@ -470,6 +496,11 @@ Error HCacheMgr::Flush::Mark() {
   mJournal.Begin(before, mFile.GetSCN(), mLog ? mLog->BeginFlush() : 0);
   mFile.SetFlushSeq(mFile.GetFlushSeq() + 1, mFile.GetSCN());
   mFile.SetFlushSCN(mFile.GetSCN());
+  MarkPages();
+  return 0;
+}
+
+void HCacheMgr::Flush::MarkPages() {
   mFile.mPagesToFlush.store(static_cast<std::uint32_t>(mPages.size()));
   std::size_t count = 0;
   for (HBFile::ChangedPage const& changed : mPages) {
@@ -485,7 +516,6 @@ Error HCacheMgr::Flush::Mark() {
   mFile.mPagesToFlush.fetch_sub(static_cast<std::uint32_t>(mPages.size() - count));
   mPages.resize(count);
   mJournal.TakePagesAside();
-  return 0;
 }
 
 void HCacheMgr::Flush::StoreMarked() {
@@ -630,7 +660,7 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
 // The file may have been paused while this waited for it.
 Error HCacheMgr::WriteInPassing(HBFile& file) {
   Flush flush(*this, file, false);
-  if (file.IsFilePaused()) return file.HasChangedPages() ? kErrorRetry : 0;
+  if (file.IsFilePaused()) return flush.WriteBeside();
   static_cast<void>(flush.TakeOthers());
   return flush.Write();
 }
@@ -688,7 +718,10 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
   Error error;
   {
     Flush flush(*this, file);
-    if (file.IsFilePaused()) return true;  // meanwhile
+    if (file.IsFilePaused()) {
+      static_cast<void>(flush.WriteBeside());
+      return true;
+    }
     if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
     error = flush.Write();
   }
@@ -791,7 +824,7 @@ void HCacheMgr::FlushFiles(std::vector<HBFile*> const& files, std::uint32_t coun
   std::uint64_t const enough = count ? GetFlushCount() + count : ~0ull;
   std::vector<HBFile*> busy;
   HBEngine::sEngine->UseEach(files, [&](HBFile& file) {
-    if (GetFlushCount() >= enough || file.IsFilePaused()) return;
+    if (GetFlushCount() >= enough || (file.IsFilePaused() && !file.IsAtRest())) return;
     if (!TryWriteChangedPages(file, mode) && waits) busy.push_back(&file);
   });
   HBEngine::sEngine->UseEach(busy, [&](HBFile& file) {

@@ -139,6 +139,18 @@ std::uint32_t HFlushJournal::TakeBlocks(std::uint32_t count) {
   return std::exchange(mEnd, mEnd + count);
 }
 
+// Once a second, perhaps for days, and each time others are free.
+std::uint32_t HFlushJournal::TakeBlocksOfTable(std::uint32_t count) {
+  std::sort(mFreeBlocks.begin(), mFreeBlocks.end());
+  for (auto first = mFreeBlocks.begin(); mFreeBlocks.end() - first >= count; ++first) {
+    std::uint32_t const block = *first;
+    if (first[count - 1] != block + count - 1) continue;
+    mFreeBlocks.erase(first, first + count);
+    return block;
+  }
+  return TakeBlocks(count);
+}
+
 void HFlushJournal::Erase(Images& images, std::uint32_t page) {
   auto const found = images.find(page);
   if (found == images.end()) return;
@@ -172,13 +184,14 @@ bool HFlushJournal::ReadBlocks(Image const& image, unsigned char* blocks, std::u
 void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   std::uint32_t at = 0;
   bool isReady = false;
+  bool hasBlock = false;
   {
     std::lock_guard lock(mMutex);
     // Until something is committed here the journal is the parent's, too, and gets nothing from a forked process.
     isReady = mDatabase.IsOwn() && (mFile || mDatabase.IsOpen()) && IsReady();
     // Nobody reads the old image meanwhile: the page is in its last owner's hand.
     auto const known = mAside.find(page);
-    bool const hasBlock = known != mAside.end() && !known->second.memory;
+    hasBlock = known != mAside.end() && !known->second.memory && !mHasRest;
     if (isReady) at = hasBlock ? known->second.block : TakeBlocks(1);
     ++mUnderWay;
   }
@@ -192,7 +205,9 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   std::lock_guard lock(mMutex);
   --mUnderWay;
   if (image.memory && isReady) mFreeBlocks.push_back(at);
+  if (!hasBlock) Erase(mAside, page);
   mAside[page] = std::move(image);
+  mHasNewsAside = true;
   CountPages();
 }
 
@@ -243,6 +258,7 @@ void HFlushJournal::ForgetAll() {
   std::lock_guard lock(mMutex);
   mAside.clear();
   mTaken.clear();
+  ForgetRest();
   mFreeBlocks.clear();
   mEnd = 1;
   mTableBlocks = 0;
@@ -293,6 +309,12 @@ bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t le
   PutBig64(bytes + 64, mFlush);
   PutBig64(bytes + 72, mEndedFlush);
   PutBig32(bytes + 80, mNewestPage);
+  // Until another one is committed the next opening begins with that.
+  if (mHasRest && state <= kBegun) {
+    std::copy(mRest.begin(), mRest.end(), bytes + kStateAt);
+    PutBig64(bytes + 64, mEndedFlush);
+    state = kCommitted;
+  }
   std::uint32_t written = 0;
   Error const error = file.Write(bytes, kStateSize, 0, written);
   if (error == kErrorDiskFull) mIsDiskFull = true;
@@ -357,14 +379,19 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
 void HFlushJournal::TakePagesAside() {
   std::lock_guard lock(mMutex);
   // The cache may have had a newer form of a page, and that is here already.
-  for (auto const& [page, image] : mAside) {
-    if (!mTaken.try_emplace(page, image).second) GiveBack(image);
-  }
+  mTaken.merge(mAside);
+  for (auto const& [page, image] : mAside) GiveBack(image);
   mAside.clear();
+  mHasNewsAside = false;
   CountPages();
 }
 
 void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count) {
+  // One by one they find room among the blocks that are free, which would be more with each second of a pause.
+  if (mHasRest && count > 1) {
+    for (std::uint32_t i = 0; i < count; ++i) Add(firstPage + i, blocks + std::size_t{i} * kBlock, 1);
+    return;
+  }
   std::vector<Image> images(count);
   if (mWorks) {
     std::lock_guard lock(mMutex);
@@ -499,7 +526,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
       entry += 16;
     }
     GiveBackTable();  // of a step that one of the others has left
-    at = mSpare ? count + 1 : std::exchange(mEnd, mEnd + blocks);
+    at = mSpare ? count + 1 : TakeBlocksOfTable(blocks);
     if (!mSpare) {
       mTable = at;
       mTableBlocks = blocks;
@@ -569,6 +596,8 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && (!MoveToSpare() || !mJoint.empty())) return false;
   }
+  // The file has changed since. A copy of it at rest may be put back with the time of that, and must not get this.
+  if (mHasRest && mDatabase.DidFirstWrite()) static_cast<void>(WriteRest(*mFile, File()));
   mWorks = Seal(length);
   // A kill would leave half a flush of one that goes on without.
   if (!mWorks && !mSpare) {
@@ -592,10 +621,32 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   return mWorks || (mJoint.empty() && MayGoWithout());
 }
 
-// It is tried again every second, perhaps for days, and no table finds its place among the free blocks.
 void HFlushJournal::GiveBackTable() {
-  if (mTableBlocks > 0 && mTable + mTableBlocks == mEnd) mEnd -= std::exchange(mTableBlocks, 0);
-  for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
+  for (; mTableBlocks > 0; --mTableBlocks) GiveBack(mTable++);
+}
+
+void HFlushJournal::ForgetRest() {
+  mHasRest = false;
+  mFreeBlocks.insert(mFreeBlocks.end(), mBlocksOfRest.begin(), mBlocksOfRest.end());
+  mBlocksOfRest.clear();
+}
+
+void HFlushJournal::CommitAtRest() {
+  std::uint32_t length = mLengthBefore;
+  {
+    std::lock_guard lock(mMutex);
+    for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
+    mWorks = mWorks && StoreFromMemory();
+  }
+  unsigned char state[kStateSize];
+  if (!mWorks || !WriteRest(*mFile, mDatabase) || !Seal(length) || !ReadBlock(*mFile, state)) {
+    mHasNewsAside = true;
+    return;
+  }
+  std::lock_guard lock(mMutex);
+  ForgetRest();
+  std::copy_n(state + kStateAt, mRest.size(), mRest.begin());
+  mHasRest = true;
 }
 
 void HFlushJournal::PutBack() {
@@ -611,13 +662,8 @@ void HFlushJournal::PutBack() {
     image = {0, 0, std::move(memory)};
   }
   DropSpare();
-  for (auto& [page, image] : mTaken) {
-    if (mAside.contains(page)) {
-      GiveBack(image);
-    } else {
-      mAside.emplace(page, std::move(image));
-    }
-  }
+  mAside.merge(mTaken);
+  for (auto const& [page, image] : mTaken) GiveBack(image);
   mTaken.clear();
   GiveBackTable();
   CountPages();
@@ -701,6 +747,7 @@ Error HFlushJournal::End() {
   {
     std::lock_guard lock(mMutex);
     mEndedFlush = mFlush;
+    ForgetRest();
     if (mIsLogOver) mOpening = 0;
     if (mFile && (!mIdle || isLogged)) isWritten = WriteState(*mFile, kIdle);
   }
@@ -709,7 +756,7 @@ Error HFlushJournal::End() {
   mFlushing = false;
   DropSpare();
   for (auto const& [page, image] : mTaken) GiveBack(image);
-  for (; mTableBlocks > 0; --mTableBlocks) mFreeBlocks.push_back(mTable++);
+  GiveBackTable();
   mTaken.clear();
   CountPages();
   if (mAside.empty() && mUnderWay == 0) {

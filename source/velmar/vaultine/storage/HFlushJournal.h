@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -42,6 +43,7 @@ public:
   void Forget(std::uint32_t page);  // no flush under way may need it
   void ForgetAll();
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
+  bool HasNewsAside() const noexcept { return mHasNewsAside.load(std::memory_order_relaxed); }
 
   // The changes of the file are logged from now on, and the next opening will look for them there. False when that
   // can't be written down. Once the log has been given up, the next flush says so at its end: until then what was
@@ -99,6 +101,12 @@ public:
   // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
   bool HasTail() const noexcept { return mHasTail; }
   void SetHasTail(bool has) noexcept { mHasTail = has; }
+  // Instead, while the file is paused: nothing takes its place, and the flush is put back behind that. The next opening finds it here if the
+  // file still lies there as it does now. Without room for it the next one tries again.
+  void CommitAtRest();
+  // Whether the next opening would. The flush that takes the place of this one is a step for itself.
+  bool HasRest() const noexcept { return mHasRest; }
+  std::uint64_t GetEndedFlush() const noexcept { return mEndedFlush; }
   Error WriteAll(Write const& write);  // in page order, but the last one of the file at rest first
   Error End();
 
@@ -117,6 +125,9 @@ public:
   // changes were logged. Opened for reading alone the file can't be set right, and is refused.
   // Nor is one opened whose log can't be found for want of its journal, unless somebody insists on what there is.
   static Error Settle(HBFile& file, bool closedCleanly, bool writes, bool insists, HBLoggedOpening& logged);
+  // Before that: a file that looks cleanly closed may have been paused when its process was killed, and has more here. Once it has lost that
+  // mark it is one like others.
+  static Error FindRest(HBFile const& file, bool writes, bool& isThere);
   // Puts pages from the log into the file as one step, which the next opening ends if this is broken off. They
   // are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;
@@ -146,10 +157,12 @@ private:
   UniversalPath StayBesideDatabase();  // where it lies then
   void DeleteKept();
   bool Renew();
-  bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0; }
+  bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0 && !mHasRest; }
   std::uint32_t TakeBlocks(std::uint32_t count);
+  std::uint32_t TakeBlocksOfTable(std::uint32_t count);
+  void GiveBack(std::uint32_t block) { (mHasRest ? mBlocksOfRest : mFreeBlocks).push_back(block); }
   void GiveBack(Image const& image) {
-    if (!image.memory && !image.isSpare) mFreeBlocks.push_back(image.block);
+    if (!image.memory && !image.isSpare) GiveBack(image.block);
   }
   void Erase(Images& images, std::uint32_t page);
   void CountPages() noexcept;
@@ -160,6 +173,7 @@ private:
   void DropSpare();
   File& GetFileOfFlush() const noexcept { return mSpare ? *mSpare : *mFile; }
   void GiveBackTable();
+  void ForgetRest();
   bool ReadBlocks(Image const& image, unsigned char* blocks, std::uint32_t count) const;
   bool WriteBlocks(File& file, void const* data, std::uint32_t count, std::uint32_t block);
   bool WriteState(File& file, std::uint32_t state, std::uint32_t length = 0, std::uint32_t table = 0,
@@ -174,11 +188,15 @@ private:
   Images mAside;                     // since the last flush
   Images mTaken;                     // of the flush under way
   std::vector<std::uint32_t> mFreeBlocks;
+  std::vector<std::uint32_t> mBlocksOfRest;  // free once another flush has taken its place
   std::uint32_t mEnd = 1;
   std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
+  std::array<unsigned char, 32> mRest{};  // what the first block says of the flush that was committed at rest
+  std::atomic<bool> mHasRest{false};
+  std::atomic<bool> mHasNewsAside{false};  // since the last flush
   std::atomic<std::uint32_t> mAsideCount{0};
   std::atomic<std::uint32_t> mCount{0};  // of all pages here
 

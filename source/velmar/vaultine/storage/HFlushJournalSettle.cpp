@@ -275,6 +275,13 @@ bool IsOfStranger(UniversalPath const& path, File const& database) {
          its.st_uid != ::geteuid() && its.st_uid != that.st_uid && (that.st_mode & (S_IWGRP | S_IWOTH)) == 0;
 }
 
+// Its journal may have another name then. To look for it takes long among thousands of other files.
+bool WasMovedSinceWritten(File const& database) {
+  struct stat its;
+  return ::stat(database.GetResolvedPath().StdioPath().c_str(), &its) == 0 &&
+         (its.st_ctim.tv_sec != its.st_mtim.tv_sec || its.st_ctim.tv_nsec != its.st_mtim.tv_nsec);
+}
+
 // Commits that were answered are not in it, and perhaps half a flush is. Once the journal lies beside it again, it has all of them.
 Error WithoutJournal(HBFile const& file) {
   DebugPrint(10) << "The journal of its last opening is missing beside "
@@ -301,6 +308,28 @@ std::uint64_t HFlushJournal::FindNewestChange(HBFile const& file, std::uint32_t 
 
 void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), file.GetFileIdentifier()); }
 Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file); }
+
+// A pause may just have been over, and the file about to name the opening that its journal names already.
+Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
+  if (!JournalPath(file).Exists() && !WasMovedSinceWritten(file)) return 0;
+  File journal(FindJournal(file));
+  if (IsOfStranger(journal.GetPath(), file)) return 0;
+  Error error = journal.Open(File::kPermissionProbe);
+  if (error != 0) return error == kErrorDoesNotExist ? Error(0) : error;
+  if (!IsOfRest(journal, file)) {
+    // Under a former name of the file the next opening could take it for its own.
+    if (writes && ReadOwner(journal.GetPath()) == file.GetFileIdentifier()) Discard(journal.GetPath());
+    return 0;
+  }
+  if (!writes) return kErrorPermission;
+  unsigned char const none[8] = {};
+  std::uint32_t written = 0;
+  error = journal.Open(File::kPermissionReadWrite);
+  if (error == 0) error = journal.Write(none, sizeof none, 56, written);
+  if (error == 0) error = journal.Flush(false);
+  isThere = error == 0;
+  return error;
+}
 
 Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
                             HBLoggedOpening& logged) {
@@ -436,6 +465,7 @@ bool HFlushJournal::TakeOver(HBFile& file) {
   File& journal = mFile ? *mFile : made;
   Broken broken;
   if (ReadState(journal, 0, broken) != 0) return false;
+  if (IsOfRest(journal, file)) return false;  // others may be copying the file
   if (broken.state == kCommitted) {
     unsigned char state[kStateSize];
     bool const isEnded = EndFlush(file, journal, broken, false) == 0 && broken.fits &&

@@ -139,8 +139,9 @@ Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
 bool TLHBFile::Collect(std::size_t mostPages) {
   mGroup.clear();
-  // While the file is copied its changes wait for the first group after that.
-  if (Error const error = GrabToCollect(); error != 0) return error == kErrorRetry;
+  // While the file is copied its changes wait for the first group after that, and its journal has them.
+  if (Error const error = GrabToCollect(); error != 0)
+    return error == kErrorRetry && (!mFile.IsAtRest() || mFile.Flush() == kErrorRetry);
   {
     MutexHolder const lock(mMutex);
     mHasNews = !mChanged.empty();
