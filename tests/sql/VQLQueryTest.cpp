@@ -17,6 +17,7 @@
 #include "../records/WhileRecordsChange.h"
 #include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
+#include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
@@ -727,6 +728,26 @@ TEST_F(VQLQueryThreadsTest, NoChangeIsLostInTablesOfOtherFiles) {
   int const done = TakeSteps(u"UPDATE buyers SET id = id + 1 WHERE name LIKE 'A%'");
   EXPECT_GT(done, 0);
   EXPECT_EQ(Ask("SELECT id FROM buyers WHERE name = 'Ann'"), std::to_string(1 + done));
+}
+
+// Other changes wait for that, too.
+TEST_F(VQLQueryThreadsTest, TablesAreEmptiedOnceTheFileGoesOn) {
+  NOT_FOR_GUESTS("Only the host's own sessions pause a file.");
+  DBSession other;
+  std::shared_ptr<DBFileUser> second;
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(other.OpenFileUser(second, engine.GetPath()), 0);
+  ASSERT_EQ(file->Pause(kDBLockR, 0), 0);
+  std::atomic<pid_t> thread{0};
+  std::thread emptying([&] {
+    thread = ::gettid();
+    EXPECT_EQ(Ask(*second, "TRUNCATE TABLE items"), "");
+  });
+  EXPECT_TRUE(WaitUntilItWaits(thread));
+  EXPECT_EQ(file->Resume(), 0);
+  emptying.join();
+  EXPECT_EQ(lastError, 0);
+  EXPECT_EQ(Ask("SELECT COUNT(*) FROM items"), "0");
 }
 
 // Others add records without end, with a statement that was read once. Whoever changes all of them changes those that

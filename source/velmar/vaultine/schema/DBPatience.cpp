@@ -5,6 +5,15 @@
 
 namespace Velmar {
 
+DBError LockOutCopies(DBLock& change, DBFileUser const& fileUser) {
+  DBError error = kErrorLockConflict;
+  while (error == kErrorLockConflict && GetPatience(fileUser) != 0) {
+    error = change.Lock(GetPatience(fileUser));
+    if (error == kErrorLockConflict) Thread::Sleep(5);  // some pauses let nobody stand in line
+  }
+  return error;
+}
+
 // An edit of the schema has the table while its new fields come into place: mostly that is over in a moment, but the lock manager
 // refuses at once. An edit of this session would wait for its own end.
 DBError LockRecords(DBTableProxy const& table, DBLockUser const& user) {

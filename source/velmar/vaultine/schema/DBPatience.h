@@ -12,6 +12,9 @@ inline DBLockPathPtr RecordsPath(DBTableProxy const& table) {
   return DBLock::MakePath(table.GetFileUser(), records);
 }
 
+// Until it is given back nobody pauses or copies the file. Waits for who does, unless that is this session (8003).
+DBError LockOutCopies(DBLock& change, DBFileUser const& fileUser);
+
 // Such a lock, until the user gives it back. 302: somebody has the table as a whole, or changes it.
 DBError LockRecords(DBTableProxy const& table, DBLockUser const& user);
 

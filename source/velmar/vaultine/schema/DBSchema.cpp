@@ -298,12 +298,7 @@ DBError DBSchemaCatalog::Open(bool force) {
   MemoryReserve const reserve;  // copies wait for the lock's end
   DBLock change(DBLockUser(fileUser, DBLockMgr::NextTransactionId()), DBLock::MakePath(fileUser, KNull),
                 kDBLockIX);
-  DBError refused = error;
-  while (refused == kErrorLockConflict && GetPatience(fileUser) != 0) {
-    refused = change.Lock(GetPatience(fileUser));
-    if (refused == kErrorLockConflict) Thread::Sleep(5);  // some pauses let nobody stand in line
-  }
-  if (refused != 0) return refused;
+  if (DBError const refused = LockOutCopies(change, fileUser); refused != 0) return refused;
   error = DBCatalog::Open(force);
   static_cast<void>(change.Unlock(0));
   return error;

@@ -10,6 +10,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/schema/DBPatience.h"
 
 namespace VQL {
 
@@ -156,6 +157,12 @@ DBError SchemaStatement::Truncate() {
   if (table.IsForeignTable()) return kErrorNotAvailable;
   DBFileUser& owner = table.GetFileUser();
   if (!owner.HasGlobalAccess()) return kErrorAccessDenied;
+  // Who works in the table is a reason to refuse at once, but not who has paused the file.
+  struct Change : DBLock {
+    using DBLock::DBLock;
+    ~Change() override { static_cast<void>(Unlock(0)); }
+  } change(DBLockUser(owner, DBLockMgr::NextTransactionId()), DBLock::MakePath(owner, KNull), kDBLockIX);
+  if (DBError const error = LockOutCopies(change, owner); error != 0) return error;
   constexpr std::uint32_t kNoTimeout = 0;
   std::uint32_t const id = DBLockMgr::NextTransactionId();
   DBLockUser const user(owner, id);
