@@ -475,16 +475,25 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
   }
 }
 
-// Both have in memory what was to be written. Of a file that was there before a flush writes the last page, too, which nobody has changed.
-TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
+// Before a call that changes a file. Behind the whole flush, if it has fewer: then `whole` is there.
+[[noreturn]] void EndAmidFlush(HBFile& file, int after, std::string const& whole) {
   struct End : FileWatcher {
+    explicit End(int calls) : left(calls) { sWatcher = this; }
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
       if (operation != kRead && left-- == 0) ::_exit(0);
       return 0;
     }
     void After(Operation, int) override {}
     std::atomic<int> left;
-  } flush;
+  } end(after);
+  static_cast<void>(file.Flush());
+  WatchedCall::EndWatch();
+  std::ofstream(whole).put('1');
+  ::_exit(0);
+}
+
+// Both have in memory what was to be written. Of a file that was there before a flush writes the last page, too, which nobody has changed.
+TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
   for (int const kind : {0, 1, 2, 3}) {
     bool const isLogged = kind % 2 != 0;
     bool const wasThere = kind >= 2;
@@ -508,12 +517,7 @@ TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
                       worker.Expect(worker.Add(1) == 0, "can't add");
                     },
                     [&](std::unique_ptr<Worker>& worker) {
-                      flush.left = after;
-                      FileWatcher::sWatcher = &flush;
-                      static_cast<void>(worker->file->GetMainFile()->Flush());
-                      WatchedCall::EndWatch();
-                      std::ofstream(whole).put('1');
-                      ::_exit(0);
+                      EndAmidFlush(*worker->file->GetMainFile(), after, whole);
                     },
                     [](Worker& worker) {
                       DBError const error = worker.Add(2);
@@ -523,6 +527,49 @@ TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
       EXPECT_EQ(ReadAll(own), 12);
       isWhole = std::filesystem::exists(whole);
     }
+  }
+}
+
+// Who goes on with one of them alone has what they had in common, if the other one has it.
+TEST_F(ForkedProcessesTest, ADaemonHasAllOfACommitOrNothingWhenTheEndOfItsParentBreaksItsFlushOff) {
+  bool isWhole = false;
+  for (int after = 0; !isWhole && !HasFailure(); ++after) {
+    SCOPED_TRACE(after);
+    TestFolder const own;
+    std::string const whole = own.GetPath() + "/whole";
+    std::shared_ptr<DBFileUser> list;
+    EXPECT_EQ(RunDaemon(
+                  own.GetPath(),
+                  [&](Worker& worker) {
+                    worker.Start(false);
+                    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                    worker.Create("List.jkd12");
+                    list = std::move(worker.file);
+                    worker.Create("Other.jkd12");
+                    worker.Expect(
+                        list->GetMainFile()->Flush() == 0 && worker.file->GetMainFile()->Flush() == 0,
+                        "can't flush");
+                    worker.Expect(AddToBoth(worker, list, 1) == 0, "can't add");
+                  },
+                  [&](std::unique_ptr<Worker>& worker) {
+                    EndAmidFlush(*worker->file->GetMainFile(), after, whole);
+                  },
+                  [&](Worker& worker) {
+                    for (char const* const name : {"Other.jkd12", "List.jkd12"}) {
+                      if (worker.Add(2) != 0) {
+                        worker.file.reset();
+                        worker.Open(worker.PathOf(name));
+                        worker.Expect(worker.Add(2) == 0, "can't add to a file that was opened anew");
+                      }
+                      worker.file.swap(list);
+                    }
+                    std::vector<int> const others = worker.ReadAll();
+                    worker.file.swap(list);
+                    worker.Expect(worker.ReadAll() == others, "half of a commit is there");
+                    list.reset();
+                  }),
+              0);
+    isWhole = std::filesystem::exists(whole);
   }
 }
 

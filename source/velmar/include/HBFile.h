@@ -335,6 +335,7 @@ private:
   std::atomic<HBSupplier*> mSupplier{nullptr};  // a file may close while others read
   void WriteOut();
   bool HasNews();
+  Error TakeOverAlone();
   Error LeaveToParent(Error const& reason);
   void BeginWholeChange();
   Error EndWholeChange();

@@ -377,8 +377,9 @@ void HBFile::TakeBack() {
   if (!File::TakeBack()) ForceClose(kErrorSingleUser);
 }
 
+// What several files had in common at the fork this process has in all of them, or in none. One that the parent has closed since has it on
+// the disk, like the others.
 Error HBFile::TakeOver() {
-  constexpr int kLongest = 2000;  // milliseconds; the parent of a daemon ends sooner
   if (IsOwn() || !IsOpen()) return 0;
   static std::mutex sOneAtATime;  // who commits, flushes or closes
   std::lock_guard const lock(sOneAtATime);
@@ -386,13 +387,31 @@ Error HBFile::TakeOver() {
   if (IsOwn()) return 0;
   if (GetKind() == kKindTemporary) {
     if (Error const error = File::TakeOver(0); error != 0) return error;
-  } else if (!IsReadOnly()) {
-    Error const error = File::TakeOver(kLongest);
-    if (error != 0 && error != kErrorPermission) return LeaveToParent(error);
-    if (error != 0 || HasNews() || !mFlushJournal->TakeOver(*this)) return LeaveToParent(kErrorSingleUser);
+    mProcess = ::getpid();
+    return 0;
   }
-  mProcess = ::getpid();
-  return 0;
+  std::vector<HBFile*> files{this};
+  Error error = TakeOverAlone();
+  if (mFirstWriteDone) HJointFiles::AddOthersAtFork(files);
+  std::for_each(files.begin() + 1, files.end(), [&](HBFile* other) {
+    if (error == 0) error = other->TakeOverAlone();
+  });
+  for (HBFile* const file : files) {
+    if (error != 0) {
+      static_cast<void>(file->LeaveToParent(error));
+    } else {
+      file->mProcess = ::getpid();  // from now on others may end it
+    }
+  }
+  return error;
+}
+
+Error HBFile::TakeOverAlone() {
+  constexpr int kLongest = 2000;  // milliseconds; the parent of a daemon ends sooner
+  if (IsReadOnly()) return 0;
+  Error const error = File::TakeOver(kLongest);
+  if (error != 0 && error != kErrorPermission) return error;
+  return error != 0 || HasNews() || !mFlushJournal->TakeOver(*this) ? Error(kErrorSingleUser) : Error(0);
 }
 
 // The parent may have written what both had in memory, and even have closed the file. But nothing newer fits the pages in memory here.

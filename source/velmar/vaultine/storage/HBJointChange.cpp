@@ -1,5 +1,7 @@
 #include "vaultine/storage/HBJointChange.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -27,6 +29,12 @@ std::atomic<bool> sHasAny{false};
 
 // A forked process has none: its files are the parent's, or changed by itself alone.
 bool HasAny() { return sHasAny && !HBEngine::IsForked(); }
+
+// In a forked process, where a thread that isn't there may have it.
+bool TryToLock(std::unique_lock<std::mutex>& lock) {
+  for (int i = 0; i < 100 && !lock.try_lock(); ++i) ::usleep(100);
+  return lock.owns_lock();
+}
 
 void Remove(HBFile const* file, bool isFlushing) {
   for (Group& group : sGroups) {
@@ -93,6 +101,18 @@ bool HJointFiles::HadAtFork(HBFile const& file) {
          std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) { return group.Has(&file); });
 }
 
+void HJointFiles::AddOthersAtFork(std::vector<HBFile*>& files) {
+  std::unique_lock lock(sMutex, std::defer_lock);
+  if (!TryToLock(lock)) return;
+  for (Group const& group : sGroups) {
+    if (!group.Has(files.front())) continue;
+    for (HBFile* const file : group.files) {
+      bool const isNew = std::find(files.begin(), files.end(), file) == files.end();
+      if (isNew && file->IsOpen() && !file->IsOwn()) files.push_back(file);
+    }
+  }
+}
+
 void HJointFiles::ForEachOther(HBFile const& file, std::function<void(HBFile&)> const& use) {
   if (!HasAny()) return;
   std::lock_guard const lock(sMutex);
@@ -132,8 +152,13 @@ void HJointFiles::EndFlush(std::vector<HBFile*> const& files) {
 }
 
 void HJointFiles::Forget(HBFile const& file) {
-  if (!HasAny()) return;
-  std::lock_guard const lock(sMutex);
+  if (!sHasAny) return;
+  std::unique_lock lock(sMutex, std::defer_lock);
+  if (!HBEngine::IsForked()) {
+    lock.lock();
+  } else if (!TryToLock(lock)) {
+    return;  // nobody will ask here for what they had at the fork
+  }
   Remove(&file, false);
   Remove(&file, true);
 }

@@ -29,6 +29,7 @@ public:
   static void Add(std::vector<HBFile*> files);
   static bool Has(HBFile const& file);        // until the flush has ended
   static bool HadAtFork(HBFile const& file);  // in a forked process: the same for its parent at that moment
+  static void AddOthersAtFork(std::vector<HBFile*>& files);  // to the one that is there
   // The others that the next flush of a file is to take along. None of them ends meanwhile.
   static void ForEachOther(HBFile const& file, std::function<void(HBFile&)> const& use);
   // Takes the storage locks of all, and waits for none of them while it has another.
