@@ -754,12 +754,13 @@ TEST_F(TranLogThreadsTest, NoWrongClockEndsALogThatIsNeeded) {
   EXPECT_FALSE(start());
 }
 
-// A log that can't be written any more, or whose folder is gone: each commit flushes its file instead. On a full disk
-// it answers an error, and is safe with the next one that finds room.
+// A log that can't be written any more, whose folder is gone, or that somebody rotates in one of the usual ways: each commit flushes its file
+// instead. On a full disk it answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
-  enum Trouble { kOneWriteFails, kNoFolder, kFullDisk };
+  enum Trouble { kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kFullDisk };
+  std::filesystem::path const folder = mFolder.GetPath() + "/log", log = folder / "restore_001.qntl";
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  for (Trouble const trouble : {kOneWriteFails, kNoFolder, kFullDisk}) {
+  for (Trouble const trouble : {kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kFullDisk}) {
     int const result = RunInChild([&](HBFile& file) {
       HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // the write that fails is the log's
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
@@ -767,8 +768,13 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
       root.SetAnchorToRoot(&file);
       FileFaults faults;
       for (int i = 0; i < 20; ++i) {
-        if (i == 10 && trouble == kNoFolder) std::filesystem::remove_all(mFolder.GetPath() + "/log");
-        if (i == 10 && trouble != kNoFolder) faults.Fail(FileFaults::kWrite, 1, ENOSPC, trouble == kFullDisk);
+        bool const comes = i == 10;
+        if (comes && trouble == kNoFolder) std::filesystem::remove_all(folder);
+        if (comes && trouble == kRotated) std::filesystem::rename(log, folder / "restore_001.qntl.1");
+        if (comes && trouble == kRotated) std::ofstream(log).close();
+        if (comes && trouble == kCopiedAndEmptied) std::filesystem::resize_file(log, 0);
+        if (comes && (trouble == kOneWriteFails || trouble == kFullDisk))
+          faults.Fail(FileFaults::kWrite, 1, ENOSPC, trouble == kFullDisk);
         if (i == 15) faults.RestorePower();
         bool const isFull = trouble == kFullDisk && i >= 10 && i < 15;
         std::uint32_t const number = mReport->commits[0] + 1;
@@ -781,7 +787,7 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
     ASSERT_EQ(result, 42) << trouble;
     EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << trouble;
   }
-  EXPECT_EQ(mReport->commits[0], 55u);
+  EXPECT_EQ(mReport->commits[0], 95u);
 }
 
 // Its user has a quota, or others have just filled the disk: then its flushes wait for room, and nobody loses the file.

@@ -128,6 +128,12 @@ Error HBTranLogFile::CloseLog() {
   return error;
 }
 
+bool HBTranLogFile::IsInPlace() const {
+  std::int64_t size = 0;
+  return GetEOF(size) == 0 && size == static_cast<std::int64_t>(mFileSize) &&
+         File(GetPath()).GetFileIdentifier() == GetFileIdentifier();
+}
+
 Error HBTranLogFile::Use(std::uint32_t generation) {
   mHead = mTail = mLast = TLPosition::In(generation, kFirstSegment, kFirstSegment + kFrontSize);
   mHardened = {mTail, mLast};

@@ -24,6 +24,9 @@ public:
   HBTranLogFileStatus OpenToRead();
   Error CloseLog();  // with the mark of a clean close
 
+  // Else nobody finds what is written there: its folder may be gone, or somebody rotates logs.
+  bool IsInPlace() const;
+
   // Empties the file and begins anew.
   Error Use(std::uint32_t generation);
   // Gives the record its place. False when the file has no room for it.

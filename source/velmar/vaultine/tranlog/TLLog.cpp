@@ -317,8 +317,7 @@ void TLLog::WriteRound(std::vector<TLHBFile*> const& files, std::uint64_t round)
   }
   if (!isAnythingNew) return;
   HBTranLogFile& current = *mRing[mCurrent].file;
-  // In a folder that is gone nobody would find it.
-  Error const error = current.Exists() ? current.Harden(mWaits) : Error(kErrorDoesNotExist);
+  Error const error = current.IsInPlace() ? current.Harden(mWaits) : Error(kErrorDoesNotExist);
   if (error == 0) return;
   Abort(error);
   for (TLHBFile* const file : files) {
