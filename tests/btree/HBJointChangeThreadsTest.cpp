@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <thread>
 
 #include "../support/FileFaults.h"
@@ -331,39 +332,47 @@ TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
-// The disk is full, and one of them has to grow, perhaps for days.
+// The disk is full, and one of them has to grow, or all of them, perhaps for days.
 TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
+  constexpr std::size_t kAll = 3;
   struct NoRoom : FileFaults {
-    explicit NoRoom(HBFile const& file) { EXPECT_EQ(::stat(file.GetPath().StdioPath().c_str(), &full), 0); }
+    NoRoom(JointFiles const& files, std::size_t which) {
+      for (std::size_t i = 0; i < kAll; ++i) {
+        struct stat file;
+        EXPECT_EQ(::stat(files[i].GetPath().StdioPath().c_str(), &file), 0);
+        if (which == i || which == kAll) full[file.st_ino] = file.st_size;
+      }
+    }
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
       struct stat file;
-      bool const grows = operation == kWrite && offset + static_cast<std::int64_t>(size) > full.st_size;
-      bool const isFull = grows && ::fstat(descriptor, &file) == 0 && file.st_ino == full.st_ino;
+      auto const found = ::fstat(descriptor, &file) == 0 ? full.find(file.st_ino) : full.end();
+      bool const isFull = operation == kWrite && found != full.end() &&
+                          offset + static_cast<std::int64_t>(size) > found->second;
       return isFull ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
     }
-    struct stat full;
+    std::map<ino_t, std::int64_t> full;
   };
   constexpr std::uint32_t kChanges = 100;
   enum End { kHasRoom, kPowerCut, kPowerCutBehindItsClose };
   for (End const end : {kHasRoom, kPowerCut, kPowerCutBehindItsClose}) {
-    for (std::size_t full = 0; full < 3; ++full) {
+    for (std::size_t full = 0; full <= kAll; ++full) {
       SCOPED_TRACE(testing::Message() << "no room for " << full << ", end " << end);
       JointFiles files;
       HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
       files.Put(0);
       ASSERT_EQ(files[0].Flush(), 0);
       {
-        NoRoom disk(files[full]);
+        NoRoom disk(files, full);
         for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
         for (std::size_t i = 0; i < 3; ++i) {
           EXPECT_EQ(files[i].Flush(), kErrorDiskFull);
           EXPECT_FALSE(cache.TakeRoomToFlush(files[i], 1));
         }
         if (end == kPowerCutBehindItsClose) {
-          EXPECT_EQ(files[full].Close(), kErrorDiskFull);
+          EXPECT_EQ(files[full % 3].Close(), kErrorDiskFull);
           // It has lost nothing, whatever else is done to them.
           HBJointChange({&files[0], &files[1], &files[2]});
-          EXPECT_EQ(files[(full + 1) % 3].Flush(), 0);
+          EXPECT_EQ(files[(full + 1) % 3].Flush(), full == kAll ? kErrorDiskFull : 0);
         }
         if (end != kHasRoom) {
           disk.CutPower();

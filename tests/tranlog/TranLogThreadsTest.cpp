@@ -1033,6 +1033,27 @@ TEST_F(TranLogThreadsTest, AFileThatHasChangedGetsItsMarkWhenItIsClosed) {
   ExpectWhole(kValues);
 }
 
+// What was answered amid the pause lies in the journal, which then leads to the log once more.
+TEST_F(TranLogThreadsTest, PausedFilesOpenWhenKilledAsTheyGoOn) {
+  constexpr std::uint32_t kValues = 20;
+  int answer = -1;
+  for (int after = 0; answer != 0; ++after) {
+    SCOPED_TRACE(after);
+    std::filesystem::remove(mPath.StdioPath());
+    ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+    answer = RunInChild([&](HBFile& file) {
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, kValues / 2)) return 1;
+      if (file.Pause() != 0 || !PutAndHarden(file, kValues)) return 2;
+      Killer const killer(after);
+      file.Resume();
+      ::_exit(0);
+    });
+    ASSERT_LE(answer, 0);
+    ExpectWhole(kValues);
+  }
+}
+
 // Somebody copies the folder amid a pause, with all that lies there, and later writes it over what is there, or the file alone.
 TEST_F(TranLogThreadsTest, ACopyOfAPausedFileIsAsItWasWhenItIsPutBack) {
   namespace fs = std::filesystem;

@@ -175,6 +175,10 @@ public:
   // Its storage lock is the caller's then, and stays with him.
   void LeaveFileToCaller() noexcept { mHoldsFile = false; }
 
+  // The file is about to be closed, perhaps on a full disk. Its next opening finds all that was committed to it, and so the others have to
+  // find what they have in common with it, also when they are killed while they wait for room.
+  void SetIsBeforeClose() noexcept { mIsBeforeClose = true; }
+
   // With a length the file has so many pages afterwards.
   Error Write(std::uint32_t length = 0, bool isAtRest = false) {
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
@@ -226,6 +230,7 @@ private:
   Error WriteAtRest();
   Error Begin(std::uint32_t length);
   static bool CommitAll(std::vector<Flush*> flushes);
+  static void StayInJournals(std::vector<Flush*> const& flushes);
   std::uint32_t GetLengthOfTree();
   void RenewEndAtRest();
   Error Mark();
@@ -245,6 +250,7 @@ private:
   std::vector<HBFile::ChangedPage> mPages;
   std::uint32_t mLength = 0;
   bool mHoldsFile;
+  bool mIsBeforeClose = false;
   bool mIsKept = false;
   std::vector<std::unique_ptr<Flush>> mOthers;
 };
@@ -371,7 +377,11 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
     flush->StoreMarked();
     HBBesideFile::Sync(flush->mFile);
   }
-  bool const isPutBack = isFull || !CommitAll(flushes);
+  // What is committed can't be put back when its place turns out to be full.
+  bool const hasRoom =
+      !isFull && std::all_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->TakeRoom(); });
+  bool const isPutBack = !hasRoom || !CommitAll(flushes);
+  if (mIsBeforeClose && !isFull && !hasRoom && flushes.size() > 1) StayInJournals(flushes);
   for (Flush* const flush : flushes) {
     // Also when these are closed by now.
     flush->mJournal.SetWaitsWithOthers(isPutBack && (files.size() > 1 || flush->mJournal.WaitsWithOthers()));
@@ -388,8 +398,6 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
 // takes the place of another each of these says for itself that it is committed. False when the disk has no room for one: then all of them
 // are to wait.
 bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
-  if (!std::all_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->TakeRoom(); }))
-    return false;
   auto const countElsewhere = [&] {
     return std::count_if(flushes.begin(), flushes.end(),
                          [](Flush const* flush) { return flush->mJournal.IsElsewhere(); });
@@ -412,6 +420,15 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
     if (!flush->mJournal.CommitWithFirst()) flush->mFile.ForceClose(kErrorReadWrite);
   }
   return true;
+}
+
+// The files have no room for it, but their journals do.
+void HCacheMgr::Flush::StayInJournals(std::vector<Flush*> const& flushes) {
+  auto const staysWhole = [](Flush const* flush) { return flush->mJournal.StaysWhole(); };
+  if (std::all_of(flushes.begin(), flushes.end(), staysWhole) || !CommitAll(flushes)) return;
+  if (std::any_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->mJournal.IsElsewhere(); }))
+    return;
+  for (Flush* const flush : flushes) static_cast<void>(flush->mJournal.StayCommitted());
 }
 
 // In pages, with that of the header.
@@ -681,6 +698,7 @@ void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
   flush.LeaveFileToCaller();
   if (!HJointFiles::Has(file) || file.IsFilePaused()) return;
   static_cast<void>(flush.TakeOthers());  // for a caller who had it before
+  flush.SetIsBeforeClose();
   static_cast<void>(flush.Write());
 }
 
@@ -723,6 +741,7 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
       return true;
     }
     if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
+    if (mode & kFlushLast) flush.SetIsBeforeClose();
     error = flush.Write();
   }
   if (error == kErrorDiskFull && (mode & kFlushLast)) LeaveChangesOf(file);

@@ -312,7 +312,7 @@ bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t le
   // Until another one is committed the next opening begins with that.
   if (mHasRest && state <= kBegun) {
     std::copy(mRest.begin(), mRest.end(), bytes + kStateAt);
-    PutBig64(bytes + 64, mEndedFlush);
+    PutBig64(bytes + 64, mFlushOfRest);
     state = kCommitted;
   }
   std::uint32_t written = 0;
@@ -336,7 +336,7 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
   std::uint32_t written = 0;
   Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
   if (error != 0 || written != text.size()) return false;
-  mFlush = mEndedFlush = opening.flush;
+  mFlush = mEndedFlush = mFlushOfRest = opening.flush;  // the log begins behind what stays here
   mSCN = mDatabase.GetSCN();
   mOpening = opening.number;
   if (WriteState(*mFile, kIdle) && mFile->Flush(true) == 0) return true;
@@ -542,9 +542,10 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   }
   File& file = GetFileOfFlush();
   bool const waits = isJoint && mFollows;
+  // The disk has all of it before it takes the place of what stays here.
   bool const isWritten =
       WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
-      WriteState(file, waits ? kWaits : kCommitted, length, at, count, check);
+      (!mHasRest || file.Flush(false) == 0) && WriteState(file, waits ? kWaits : kCommitted, length, at, count, check);
   mWaits = waits && isWritten;
   return isWritten && (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
 }
@@ -626,7 +627,7 @@ void HFlushJournal::GiveBackTable() {
 }
 
 void HFlushJournal::ForgetRest() {
-  mHasRest = false;
+  mHasRest = mIsRestAlone = false;
   mFreeBlocks.insert(mFreeBlocks.end(), mBlocksOfRest.begin(), mBlocksOfRest.end());
   mBlocksOfRest.clear();
 }
@@ -638,16 +639,25 @@ void HFlushJournal::CommitAtRest() {
     for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
     mWorks = mWorks && StoreFromMemory();
   }
-  unsigned char state[kStateSize];
-  if (!mWorks || !WriteRest(*mFile, mDatabase) || !Seal(length) || !ReadBlock(*mFile, state)) {
+  if (mWorks && WriteRest(*mFile, mDatabase) && Seal(length) && StayCommitted()) {
+    mIsRestAlone = true;
+  } else {
     mHasNewsAside = true;
-    return;
   }
+}
+
+bool HFlushJournal::StayCommitted() {
+  unsigned char state[kStateSize];
+  if (!ReadBlock(*mFile, state)) return false;
   std::lock_guard lock(mMutex);
   ForgetRest();
   std::copy_n(state + kStateAt, mRest.size(), mRest.begin());
+  mFlushOfRest = mFlush;
   mHasRest = true;
+  return true;
 }
+
+bool HFlushJournal::StaysWhole() const { return mHasRest && GetBig64(&mRest[24 - kStateAt]) == mSCN; }
 
 void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);

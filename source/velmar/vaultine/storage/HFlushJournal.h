@@ -94,6 +94,9 @@ public:
   // The flush was put back for want of room, here or for another one of its step. Until all of them have room the file gets nothing more.
   void SetWaitsWithOthers(bool waits) noexcept { mWaitsWithOthers = waits; }
   bool WaitsWithOthers() const noexcept { return mWaitsWithOthers; }
+  // Then it may have committed all the same: what is put back stays here for the next opening, until another flush commits.
+  bool StayCommitted();
+  bool StaysWhole() const;  // with all that the flush has
   // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
   // left when there is no room for it anywhere.
   void LeaveFlush(HBFile& file, std::uint32_t length);
@@ -105,7 +108,7 @@ public:
   // file still lies there as it does now. Without room for it the next one tries again.
   void CommitAtRest();
   // Whether the next opening would. The flush that takes the place of this one is a step for itself.
-  bool HasRest() const noexcept { return mHasRest; }
+  bool HasRestAlone() const noexcept { return mIsRestAlone; }
   std::uint64_t GetEndedFlush() const noexcept { return mEndedFlush; }
   Error WriteAll(Write const& write);  // in page order, but the last one of the file at rest first
   Error End();
@@ -194,8 +197,10 @@ private:
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
-  std::array<unsigned char, 32> mRest{};  // what the first block says of the flush that was committed at rest
+  std::array<unsigned char, 32> mRest{};  // what the first block says of a flush that stays committed here,
+  std::uint64_t mFlushOfRest = 0;         // and its number
   std::atomic<bool> mHasRest{false};
+  std::atomic<bool> mIsRestAlone{false};   // committed while the file was paused
   std::atomic<bool> mHasNewsAside{false};  // since the last flush
   std::atomic<std::uint32_t> mAsideCount{0};
   std::atomic<std::uint32_t> mCount{0};  // of all pages here
