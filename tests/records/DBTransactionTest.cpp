@@ -1339,6 +1339,23 @@ TEST_F(DBTransactionTest, ChangesWithoutLocksBringNoRecordBack) {
   EXPECT_FALSE(HBPosition(file->GetMainFile(), KNull).NodeExists(path));
 }
 
+// A session may last for a year.
+TEST_F(DBTransactionTest, NothingOfStoredRecordsStaysInTheTemporaryFile) {
+  AddFields({{u"Logo", kDataContainer}});
+  HBPosition temporary(file->GetTempFile(), KNull);
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_TRUE(order.GetNext());
+  HBKey<30> const path = order.GetTableProxy().GetCopyPath(order.GetRowKey().GetValue());
+  for (bool const isEmpty : {false, true}) {
+    ASSERT_EQ(Put(order, transaction, u"Logo", isEmpty ? u"" : u"soon"), 0);
+    EXPECT_NE(temporary.NodeExists(path), isEmpty);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_FALSE(temporary.NodeExists(path)) << isEmpty;
+    EXPECT_EQ(Get(order, u"Logo"), isEmpty ? "" : "soon");
+  }
+}
+
 TEST_F(DBTransactionTest, TemporaryTablesKeepTheirRecords) {
   DBSession other;
   std::shared_ptr<DBFileUser> theirs = OpenSecond(other);

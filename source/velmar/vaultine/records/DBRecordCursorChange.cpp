@@ -899,11 +899,13 @@ DBError DBRecordCursor::StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey
   place.SetAnchor(copies, mProxy->GetCopyPath(mRow.GetKey().GetValue()));
   if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
     return error;
-  if (value.IsEmpty()) {
-    held.Delete(key);
-  } else {
+  if (!value.IsEmpty()) {
     held.Set(key, DBRowValues::kInFile);
+    return 0;
   }
+  held.Delete(key);
+  // The place of a record that has nothing there would stay for as long as the session.
+  if (!held.hasFiles) HBPosition(copies, KNull).Delete(mProxy->GetCopyPath(mRow.GetKey().GetValue()));
   return 0;
 }
 
