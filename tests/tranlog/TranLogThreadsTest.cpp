@@ -754,13 +754,15 @@ TEST_F(TranLogThreadsTest, NoWrongClockEndsALogThatIsNeeded) {
   EXPECT_FALSE(start());
 }
 
-// A log that can't be written any more, whose folder is gone, or that somebody rotates in one of the usual ways: each commit flushes its file
-// instead. On a full disk it answers an error, and is safe with the next one that finds room.
+// A log that can't be written any more, whose folder is gone, or that somebody rotates in one of the usual ways: each
+// commit flushes its file instead, as it does when somebody has deleted the journal that leads there. On a full disk it
+// answers an error, and is safe with the next one that finds room.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
-  enum Trouble { kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kFullDisk };
+  enum Trouble { kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kNoJournal, kFullDisk };
   std::filesystem::path const folder = mFolder.GetPath() + "/log", log = folder / "restore_001.qntl";
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  for (Trouble const trouble : {kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kFullDisk}) {
+  for (Trouble const trouble :
+       {kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kNoJournal, kFullDisk}) {
     int const result = RunInChild([&](HBFile& file) {
       HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // the write that fails is the log's
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
@@ -773,6 +775,7 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
         if (comes && trouble == kRotated) std::filesystem::rename(log, folder / "restore_001.qntl.1");
         if (comes && trouble == kRotated) std::ofstream(log).close();
         if (comes && trouble == kCopiedAndEmptied) std::filesystem::resize_file(log, 0);
+        if (comes && trouble == kNoJournal) std::filesystem::remove(mPath.StdioPath() + ".flush");
         if (comes && (trouble == kOneWriteFails || trouble == kFullDisk))
           faults.Fail(FileFaults::kWrite, 1, ENOSPC, trouble == kFullDisk);
         if (i == 15) faults.RestorePower();
@@ -782,12 +785,12 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
         if ((HardenChanges(file) != 0) != isFull) return 4;
         if (!isFull) mReport->commits[0] = number;
       }
-      ::_exit(HBTranLogManagerMain::instance().IsDisabled() ? 42 : 5);
+      ::_exit(HBTranLogManagerMain::instance().IsDisabled() == (trouble != kNoJournal) ? 42 : 5);
     });
     ASSERT_EQ(result, 42) << trouble;
     EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << trouble;
   }
-  EXPECT_EQ(mReport->commits[0], 95u);
+  EXPECT_EQ(mReport->commits[0], 115u);
 }
 
 // Its user has a quota, or others have just filled the disk: then its flushes wait for room, and nobody loses the file.

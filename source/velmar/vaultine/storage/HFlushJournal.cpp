@@ -66,6 +66,7 @@ UniversalPath HFlushJournal::FollowDatabase() {
   std::lock_guard lock(mMutex);
   if (!mFile) return mDatabase.GetResolvedPath();
   UniversalPath place = StayBesideDatabase();
+  if (!place.Exists()) return {};
   place.SetName(place.GetBasename());
   return place;
 }

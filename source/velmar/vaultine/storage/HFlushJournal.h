@@ -55,7 +55,7 @@ public:
   // The log has this group of changes on the disk, and all before it.
   void NoteLogged(std::uint32_t group);
   // Where the next opening looks for it, also when the database has got another name or folder meanwhile. Answers the
-  // place of the database beside which it lies now.
+  // place of the database beside which it lies now; not valid when somebody has deleted it.
   UniversalPath FollowDatabase();
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 

@@ -220,6 +220,7 @@ bool TLHBFile::CopyPages() {
   // Nothing is answered for at a new place before the journal is there, too. If the file moves on, the next opening finds
   // it by this path.
   UniversalPath const path = mJournal->FollowDatabase();
+  if (!path.IsValid()) return false;  // nobody would look into the log
   begin.fileName = path.GetName().ToUTF8();
   begin.filePath = path.GetPath().ToUTF8();
   mGroup.push_back(std::move(begin));
