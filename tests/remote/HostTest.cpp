@@ -817,6 +817,20 @@ TEST_F(HostTest, WhoClosesOneCopyWaitsForNoEditOfTheOther) {
   static_cast<void>(host.EndEdit(kErrorCancelled));
 }
 
+using HostThreadsTest = HostTest;
+TEST_F(HostThreadsTest, HearsOfChangesWhileOthersAskWhoMayComeIn) {
+  std::shared_ptr<DBFileUser> opened;
+  ASSERT_EQ(DBSession::GetNetHostSession(true)->OpenFileUser(opened, engine.GetPath()), 0);
+  auto& own = static_cast<NetHostInternalFileUser&>(*opened);
+  std::jthread const news([&](std::stop_token const& end) {
+    while (!end.stop_requested()) own.NotifyCatalogChange(KUserAccounts, false);
+  });
+  for (int i = 0; i < 100; ++i) {
+    NetHostInternalFileUser::Question const question(own);
+    EXPECT_TRUE(DBUserAccount(own, u"Ann").IsEnabled());
+  }
+}
+
 // At somebody who shares a file of his own people may try longer. Programs can't.
 TEST_F(HostTest, WhoGuessesOnAndOnIsLockedOut) {
   std::shared_ptr<DBFileUser> opened;

@@ -17,6 +17,8 @@ class VELMAR_EXPORT NetHostInternalFileUser : public DBFileUser {
 public:
   using DBFileUser::DBFileUser;
   virtual std::uint32_t CalcGuestCount() const;  // and the host itself
+  // Waits for questions: what is forgotten would be what they are reading.
+  bool NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) override;
 
   // Five different wrong passwords lock an account for the kind of client and the address that they came from, until five minutes
   // have passed without another one. All kinds that the file doesn't know count as one. Any thread may call these.

@@ -39,6 +39,11 @@ SHA256 Mark(unistring const& password) {
 
 std::uint32_t NetHostInternalFileUser::CalcGuestCount() const { return GuestCount() + 1; }
 
+bool NetHostInternalFileUser::NotifyCatalogChange(HBAbstractKey const& path, bool deleteFromTempFile) {
+  std::lock_guard const lock(mQuestionsMutex);
+  return DBFileUser::NotifyCatalogChange(path, deleteFromTempFile);
+}
+
 NetHostInternalFileUser::Question::Question(NetHostInternalFileUser& file) : mLock(file.mQuestionsMutex) {
   file.FollowSchema();
   file.GetUserAccountCatalog().ClearCachedData();

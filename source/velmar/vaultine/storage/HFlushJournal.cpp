@@ -546,7 +546,8 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   // The disk has all of it before it takes the place of what stays here.
   bool const isWritten =
       WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
-      (!mHasRest || file.Flush(false) == 0) && WriteState(file, waits ? kWaits : kCommitted, length, at, count, check);
+      (!mHasRest || file.Flush(false) == 0) &&
+      WriteState(file, waits ? kWaits : kCommitted, length, at, count, check);
   mWaits = waits && isWritten;
   return isWritten && (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
 }
