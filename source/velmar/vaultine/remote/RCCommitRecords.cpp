@@ -658,6 +658,38 @@ DBError LockOutCopies(std::vector<GuestIndex::Guest>& parts) {
   return 0;
 }
 
+// What the transaction has adopted. In doubt is whether all files have it, and safely.
+DBError Store(std::vector<Part> const& parts, HBPosition const& held, DBTransaction& transaction,
+              NetGuestFile::SharedReferences& shared, bool checksAll, bool& isInDoubt) {
+  bool const hasRecords = !transaction.IsEmpty();
+  bool isAnyWritten = false;
+  LetPass letPass(parts);
+  transaction.SetAddition([&](DBFile& file) {
+    isAnyWritten = true;
+    for (Part const& part : parts) {
+      if (part.commit != 0 && &file == &part.GetFile()) part.guest->GetCommitNumbers().Add(file, part.commit);
+    }
+  });
+  std::vector<GuestIndex::Guest> next;
+  if (parts.size() == 1) next = FindNext(parts.front().guest, held);
+  DBError error = LockOutCopies(next);
+  if (error == 0) {
+    auto const commit = [&] {
+      return transaction.Commit(letPass.IsAny() ? &letPass : nullptr, letPass.IsAny() || checksAll);
+    };
+    error = hasRecords ? commit() : DBError(HardenChanges(parts.front().GetFile()));  // of former commits
+    if (hasRecords && !isAnyWritten && LetSeeEachOther(parts, error, shared)) error = commit();
+  }
+  if (error == 0) {
+    for (Part const& part : parts) part.guest->AllowCopies();  // those that come next wait for theirs
+  } else {
+    for (GuestIndex::Guest const& each : next) each->AllowCopies();
+  }
+  // Of files on several disks one may have failed. Each knows by the number of the commit whether it has its part.
+  isInDoubt = error != 0 && hasRecords && (transaction.IsEmpty() || (isAnyWritten && parts.size() > 1));
+  return error;
+}
+
 }  // namespace
 
 void RCCommitRecords::PerformOperation() {
@@ -680,7 +712,6 @@ void RCCommitRecords::PerformOperation() {
     std::shared_ptr<HBPosition> records = std::exchange(guest->records, nullptr);
     if (mFlags & kBringsRecords) records = TakeBrought();
     GuestContainers::Holds holds;  // until all is written
-    bool isAnyWritten = false;
     NetGuestFile::SharedReferences shared;
     DBTransaction transaction(false, mTransaction);
     if (turns && onlyAsks && CommitNumbers::Have(parts.front().GetFile(), parts.front().commit)) {
@@ -705,32 +736,7 @@ void RCCommitRecords::PerformOperation() {
     if (error == 0 && (IsBroken(held.get()) || IsBroken(records.get()))) error = kErrorReadWrite;
     if (error == 0) {
       hasRecords = !transaction.IsEmpty();
-      LetPass letPass(parts);
-      transaction.SetAddition([&](DBFile& file) {
-        isAnyWritten = true;
-        for (Part const& part : parts) {
-          if (part.commit != 0 && &file == &part.GetFile())
-            part.guest->GetCommitNumbers().Add(file, part.commit);
-        }
-      });
-      std::vector<GuestIndex::Guest> next;
-      if (parts.size() == 1) next = FindNext(guest, *held);
-      error = LockOutCopies(next);
-      if (error == 0) {
-        auto const commit = [&] {
-          return transaction.Commit(letPass.IsAny() ? &letPass : nullptr,
-                                    letPass.IsAny() || (mFlags & kLetsPass) == 0);
-        };
-        error = hasRecords ? commit() : DBError(HardenChanges(parts.front().GetFile()));  // of former commits
-        if (hasRecords && !isAnyWritten && LetSeeEachOther(parts, error, shared)) error = commit();
-      }
-      if (error == 0) {
-        for (Part const& part : parts) part.guest->AllowCopies();  // those that come next wait for theirs
-      } else {
-        for (GuestIndex::Guest const& each : next) each->AllowCopies();
-      }
-      // Of files on several disks one may have failed. Each knows by the number of the commit whether it has its part.
-      isInDoubt = error != 0 && hasRecords && (transaction.IsEmpty() || (isAnyWritten && parts.size() > 1));
+      error = Store(parts, *held, transaction, shared, (mFlags & kLetsPass) == 0, isInDoubt);
     }
     if (error != 0) transaction.LeaveLocks();
     // Before his login can end: others may have deleted them when he comes back.
