@@ -1,5 +1,6 @@
 #include <atomic>
 #include <filesystem>
+#include <optional>
 #include <thread>
 
 #include "../support/FullDisks.h"
@@ -70,6 +71,7 @@ public:
     AddOrder(u"Bob", u"0", u"1");
   }
   HBFile& GetBank() const { return *files[1]->GetMainFile(); }
+  DBRidList const& GetRowsOfBank() const { return files[1]->GetMainFile()->GetMasterRecList(orders); }
   int CountInShop() const {
     int count = 0;
     for (DBRecordCursor cursor(*files[0], orders); cursor.GetNext();) ++count;
@@ -175,18 +177,34 @@ TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenOneOfThemHasNoRoomToGrow) {
       return isBank ? FullDisks::Before(operation, descriptor, offset, size) : 0;
     }
   };
-  TestFolder const folder;
-  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
-  EXPECT_EQ(WaitForProcess(StartProcess([&] {
-              TwoAccounts accounts(folder.GetPath(), true);
-              DBTransaction transaction;
-              if (!accounts.Open() || !accounts.AddToBoth(transaction)) return 1;
-              // What has lost its name finds no room, as on a full disk.
-              if (accounts.GetBank().Delete() != 0) return 2;
-              NoRoom const disk;
-              return transaction.Commit() == kErrorDiskFull && transaction.GetRowCount() == 2 ? 0 : 3;
-            })),
-            0);
+  for (bool const isFilledMeanwhile : {false, true}) {
+    SCOPED_TRACE(isFilledMeanwhile);
+    TestFolder const folder;
+    ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+    EXPECT_EQ(WaitForProcess(StartProcess([&] {
+                TwoAccounts accounts(folder.GetPath(), true);
+                DBTransaction transaction;
+                if (!accounts.Open() || !accounts.AddToBoth(transaction)) return 1;
+                HBFile& bank = accounts.GetBank();
+                std::optional<NoRoom> disk;
+                auto const fill = [&] {  // what has lost its name finds no room, as on a full disk
+                  if (bank.Flush() == 0 && bank.Delete() == 0) disk.emplace();
+                };
+                if (!isFilledMeanwhile) fill();
+                accounts.GetRowsOfBank().Grab();  // which the commit needs once it has looked for room
+                std::atomic<pid_t> thread{0};
+                DBError error;
+                std::thread payer([&] {
+                  thread = ::gettid();
+                  error = transaction.Commit();
+                });
+                if (isFilledMeanwhile && WaitUntilItWaits(thread)) fill();
+                accounts.GetRowsOfBank().Release();
+                payer.join();
+                return disk && error == kErrorDiskFull && transaction.GetRowCount() == 2 ? 0 : 2;
+              })),
+              0);
+  }
 }
 
 // As by an application that ends. All that the commit needs is looked for, and it has every lock of the records.

@@ -178,9 +178,7 @@ DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockForCommit(file); });
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockIndexes(file); });
-  bool const areSeveral = mFiles.size() > 1;
-  if (error == 0) error = ForEachFile(mFiles, [=](File const& file) { return file.CheckRoom(areSeveral); });
-  return error;
+  return error == 0 ? ForEachFile(mFiles, [](File const& file) { return file.CheckRoom(); }) : error;
 }
 
 DBError DBTransaction::File::AskHosts(DBTransaction const& transaction, bool& isAnyPaused) {
@@ -251,8 +249,11 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     if (!isHere || !file->isJoint) joint.reset();  // the last of those on a disk is stored
     if (isHere && !joint && mFiles.size() > 1) {
       joint.emplace(*this, file->GetDisk());
-      // Until now anybody could close one of them, and now he waits.
+      // Until now anybody could close one of them, or use up the room that there was, and now he waits.
       if (!isBegun) refusal.error = ForEachFile(mFiles, [](File const& each) { return each.WhyClosed(); });
+      if (!isBegun && refusal.error == 0)
+        refusal.error =
+            ForEachFile(mFiles, [](File const& each) { return each.isJoint ? each.CheckRoom() : DBError(); });
       if (refusal.error != 0 && !isBegun) break;
       if (!file->isJoint) joint.reset();  // it is closed, and waits for others where they store it
     }

@@ -430,7 +430,7 @@ struct DBTransaction::File {
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError ValidateForHost(DBTransaction& transaction, bool dropFailed, DBUniqueValues& uniqueValues);
   DBError CheckLongValues();
-  DBError CheckRoom(bool isJoint) const;  // for all that its flush needs
+  DBError CheckRoom() const;  // for all that its flush needs
   bool CanBeWrittenByOthers() const;
   bool ChangesFile() const {  // rather than what lies elsewhere
     return std::any_of(tables.begin(), tables.end(),

@@ -181,6 +181,7 @@ public:
 
   // With a length the file has so many pages afterwards.
   Error Write(std::uint32_t length = 0, bool isAtRest = false) {
+    assert(mFile.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) {
       if (HasLostChanges()) {
@@ -260,7 +261,6 @@ HCacheMgr::Flush::Flush(HCacheMgr& cache, HBFile& file, bool isLocked)
   bool const isFirst = !LockOrder::HasFile();
   while (!isFirst || !GrabWithOthers()) {
     file.WriterGrab(isLocked);
-    assert(file.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
     bool const isAlone = !isFirst || !MayTakeOthers();  // this may have waited for their first joint change
     if (isAlone && file.mFlushing.TryGrab()) return;
     file.WriterRelease(isLocked);
@@ -654,8 +654,8 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
                            : file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
   HBTranLogManager* const log = file.TLManager();
   if (!isThere || !log) return isThere;
-  bool const isFlushed = isJoint || HJointFiles::Has(file);
-  return isFlushed && !LockOrder::HasFile() ? TakeRoomToGrow(file, made) : log->HasRoom(changed, made);
+  bool const isFlushed = isJoint || (HJointFiles::Has(file) && !LockOrder::HasFile());
+  return isFlushed ? TakeRoomToGrow(file, made) : log->HasRoom(changed, made);
 }
 
 bool HCacheMgr::TakeRoomToGrow(HBFile& file, std::uint64_t made) {
