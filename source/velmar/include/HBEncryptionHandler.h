@@ -105,11 +105,12 @@ public:
   static HBEncryptionUserKeyCache& GetUserKeyCache();
 
   // Makes an encrypted file of a plain one, the reverse, or one with another pass phrase, of a file that nobody has
-  // open and that was closed cleanly (16 otherwise). The source's information has its keys. With a destination
-  // the source stays as it is; without one it is replaced in one step, and a copy kept under the backup's path if
-  // there is one. What lay at that path or the destination's goes, unless somebody has it open (20402). After an error
-  // all is there as before. The disk has room for three files (20418). `flag` is kept in the header for the application.
-  // Blocks and headers have 4096 bytes.
+  // open and that was closed cleanly (16 otherwise). The source's information has its keys: that of an encrypted
+  // file is a copy of HBFile::GetEncryptionInfo, taken while it was open (DBFileUser::GetMainFile), that of a plain
+  // one HBEncryptionInfo(). With a destination the source stays as it is; without one it is replaced in one step,
+  // and a copy kept under the backup's path if there is one. What lay at that path or the destination's goes, unless
+  // somebody has it open (20402). After an error all is there as before. The disk has room for three files (20418).
+  // `flag` is kept in the header for the application. Blocks and headers have 4096 bytes.
   static Error EncryptDecryptFile(UniversalPath const& source, UniversalPath const* backup,
                                   UniversalPath const* destination, HBEncryptionInfo const& sourceInfo,
                                   UUniqueID const* sourceSalt, char sourceType, char newType,
