@@ -315,6 +315,36 @@ TEST_F(DBIndexSetThreadsTest, WhoDoesWithoutAnIndexDoesNotWaitForAllThatOthersBu
   EXPECT_EQ(error, kErrorSchemaInUse);
 }
 
+// One commit waits at another host, for somebody who is about to come here with a value that must be unique.
+TEST_F(DBIndexSetThreadsTest, WhoBuildsAnewLetsOthersCheckValuesWhileACommitKeepsHimOff) {
+  NOT_FOR_GUESTS("their host builds it");
+  AddOrder(u"Ann", u"1", u"1");
+  DBSession other;
+  std::shared_ptr<DBFileUser> const theirs = OpenSecond(other);
+  HBSerialKey<5> const field(SetOf(u"Customer")->GetField().GetKey());
+  auto const lockOf = [&](HBAbstractKey const& part, DBLockType type) {
+    HBKey<15> path;
+    path.Concat(orders, KIndex, part);
+    return DBLock(DBLockUser(*file, 7), DBLock::MakePath(*file, path), type);
+  };
+  DBLock commit = lockOf(KEnd, kDBLockR);
+  DBLock values = lockOf(field, kDBLockX);
+  ASSERT_EQ(commit.Lock(0), 0);
+  DBError error(1);
+  std::jthread builds([&] { error = DBIndexSet::Create(*theirs, orders, field)->IndexAll(kByValue); });
+  EXPECT_TRUE(WaitFor([&] {
+    if (values.Lock(0) != 0) return true;
+    EXPECT_EQ(values.Unlock(0), 0);
+    return false;
+  }));
+  EXPECT_EQ(values.Lock(20), 0);
+  EXPECT_EQ(commit.Unlock(0), 0);
+  EXPECT_EQ(values.Unlock(0), 0);
+  builds.join();
+  EXPECT_EQ(error, 0);
+  EXPECT_TRUE(SetOf(u"Customer")->HasIndex(kByValue));
+}
+
 // Neither has what the other waits for.
 TEST_F(DBIndexSetThreadsTest, GroupsAndOthersBuildBesideEachOther) {
   NOT_FOR_GUESTS("the moment shows in the host's locks");

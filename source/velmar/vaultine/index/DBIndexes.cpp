@@ -301,11 +301,17 @@ public:
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error)) return error;
     BuildsIndex const builds(fileUser.GetMainFile(), table);
-    IndexLock const values(fileUser, table, field.GetKey(), builds.GetPatience());
-    if (values.GetError() != 0) return values.GetError();
-    BuildLock lock(fileUser, table, builds.GetPatience());
-    DBError const error = lock.KeepCommitsOff();
-    return error != 0 ? error : Replace(ReadAnew(field), options);
+    std::uint32_t const patience = std::min(builds.GetPatience(), GetPatience(fileUser));
+    // A commit that keeps it off may be waiting at another host, where somebody is about to come here with values of this field.
+    constexpr std::uint32_t kMostWait = 1;
+    for (;;) {
+      IndexLock const values(fileUser, table, field.GetKey(), patience);
+      if (values.GetError() != 0) return values.GetError();
+      BuildLock lock(fileUser, table, std::min(patience, kMostWait));
+      DBError const error = lock.KeepCommitsOff();
+      if (error == 0) return Replace(ReadAnew(field), options);
+      if (error != kErrorLockConflict || patience == 0 || KeepsIndexes::IsHere()) return error;
+    }
   }
 
   // The definition gets what it has to ask for before there is an index: one that is missing is built when somebody needs it.
