@@ -332,26 +332,29 @@ TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
+constexpr std::size_t kAll = 3;
+
+// For one of them, or for all.
+struct NoRoomToGrow : FileFaults {
+  NoRoomToGrow(JointFiles const& files, std::size_t which) {
+    for (std::size_t i = 0; i < kAll; ++i) {
+      struct stat file;
+      EXPECT_EQ(::stat(files[i].GetPath().StdioPath().c_str(), &file), 0);
+      if (which == i || which == kAll) full[file.st_ino] = file.st_size;
+    }
+  }
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+    struct stat file;
+    auto const found = ::fstat(descriptor, &file) == 0 ? full.find(file.st_ino) : full.end();
+    bool const isFull = operation == kWrite && found != full.end() &&
+                        offset + static_cast<std::int64_t>(size) > found->second;
+    return isFull ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
+  }
+  std::map<ino_t, std::int64_t> full;
+};
+
 // The disk is full, and one of them has to grow, or all of them, perhaps for days.
 TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
-  constexpr std::size_t kAll = 3;
-  struct NoRoom : FileFaults {
-    NoRoom(JointFiles const& files, std::size_t which) {
-      for (std::size_t i = 0; i < kAll; ++i) {
-        struct stat file;
-        EXPECT_EQ(::stat(files[i].GetPath().StdioPath().c_str(), &file), 0);
-        if (which == i || which == kAll) full[file.st_ino] = file.st_size;
-      }
-    }
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
-      struct stat file;
-      auto const found = ::fstat(descriptor, &file) == 0 ? full.find(file.st_ino) : full.end();
-      bool const isFull = operation == kWrite && found != full.end() &&
-                          offset + static_cast<std::int64_t>(size) > found->second;
-      return isFull ? ENOSPC : FileFaults::Before(operation, descriptor, offset, size);
-    }
-    std::map<ino_t, std::int64_t> full;
-  };
   constexpr std::uint32_t kChanges = 100;
   enum End { kHasRoom, kPowerCut, kPowerCutBehindItsClose };
   for (End const end : {kHasRoom, kPowerCut, kPowerCutBehindItsClose}) {
@@ -362,7 +365,7 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
       files.Put(0);
       ASSERT_EQ(files[0].Flush(), 0);
       {
-        NoRoom disk(files, full);
+        NoRoomToGrow disk(files, full);
         for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
         for (std::size_t i = 0; i < 3; ++i) {
           EXPECT_EQ(files[i].Flush(), kErrorDiskFull);
@@ -385,6 +388,30 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
       }
       EXPECT_EQ(files.OpenAndCount(0), end == kPowerCut ? 1 : static_cast<int>(kChanges));
     }
+  }
+}
+
+// They get room again after one of them was closed without, and whatever cuts that off, they keep what the closed one has.
+TEST(HBJointChangeThreadsTest, WhatWaitsForRoomStaysUntilAllOfThemHaveMore) {
+  constexpr std::uint32_t kChanges = 100;
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(testing::Message() << "power cut at write " << at);
+    JointFiles files;
+    files.Put(0);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      NoRoomToGrow disk(files, kAll);
+      for (std::uint32_t i = 1; i < kChanges; ++i) files.Put(i);
+      EXPECT_EQ(files[0].Close(), kErrorDiskFull);
+      disk.full.clear();
+      disk.CutPowerAt(FileFaults::kWrite, at);
+      static_cast<void>(files[1].Flush());
+      isReached = disk.IsPowerOff();
+      if (!isReached) disk.CutPower();
+      files.Close();
+    }
+    EXPECT_EQ(files.OpenAndCount(static_cast<std::size_t>(at)), static_cast<int>(kChanges));
   }
 }
 

@@ -55,6 +55,20 @@ bool IsOfRest(File const& journal, File const& database) {
          ReadWhole(journal, rest.data(), rest.size(), kRestAt) && rest == GetRest(database);
 }
 
+bool WriteFormer(File& journal, Former const& former) {
+  std::uint32_t written = 0;
+  return journal.Write(former.data(), former.size(), kFormerAt, written) == 0 && written == former.size();
+}
+
+void TakeFormer(File const& journal, unsigned char* state) {
+  Former former;
+  if (GetBig32(state + kStateAt) != kWaits || !ReadWhole(journal, former.data(), former.size(), kFormerAt) ||
+      !std::equal(&former[0], &former[8], state + 32))
+    return;
+  std::copy(&former[8], &former[40], state + kStateAt);
+  std::copy(&former[40], former.data() + former.size(), state + 64);
+}
+
 UniversalPath JournalPath(File const& file) {
   UniversalPath path = file.GetResolvedPath();
   if (path.IsInCistern())

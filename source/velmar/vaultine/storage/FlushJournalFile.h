@@ -38,6 +38,8 @@ namespace Velmar::FlushJournalFile {
 //     84  the last group of changes that the log has for sure
 //     88  length of a paused database, and when it was written: as long as it lies there like that, what is committed here counts, though
 //         it looks as if it had been closed
+//    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then bytes 8 to 39 and 64 to 71 as
+//         they were
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
@@ -54,6 +56,7 @@ constexpr std::uint32_t kStateAt = 8;
 constexpr std::uint32_t kStateSize = 84;
 constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kRestAt = 88;
+constexpr std::uint32_t kFormerAt = 104;
 constexpr std::uint32_t kFolderAt = 512;
 constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
@@ -103,6 +106,10 @@ std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // Before a journal commits for a paused database, and whether it has done so for the very one that lies there.
 bool WriteRest(File& journal, File const& database);
 bool IsOfRest(File const& journal, File const& database);
+// The flush that is committed in a journal when one that waits for others takes its place: it counts again if nobody commits that one.
+using Former = std::array<unsigned char, 48>;
+bool WriteFormer(File& journal, Former const& former);
+void TakeFormer(File const& journal, unsigned char* state);  // into the first block, as read
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
 // The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On another disk its journal has

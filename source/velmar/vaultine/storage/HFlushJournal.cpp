@@ -543,6 +543,13 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   }
   File& file = GetFileOfFlush();
   bool const waits = isJoint && mFollows;
+  if (waits && mHasRest && !mSpare) {
+    Former former;
+    PutBig64(&former[0], check);
+    std::copy(mRest.begin(), mRest.end(), &former[8]);
+    PutBig64(&former[40], mFlushOfRest);
+    if (!WriteFormer(file, former)) return false;
+  }
   // The disk has all of it before it takes the place of what stays here.
   bool const isWritten =
       WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&

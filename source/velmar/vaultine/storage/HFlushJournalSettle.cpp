@@ -90,6 +90,7 @@ Error ReadState(File const& journal, std::uint64_t missing, Broken& broken) {
   Error error = journal.Read(state, kStateSize, 0, count);
   if (error == kErrorEndOfFile || (error == 0 && !std::equal(state, state + 8, "HBAMFLSH"))) return 0;
   if (error != 0) return error;
+  TakeFormer(journal, state);
   broken.state = GetBig32(state + 8);
   if (broken.state == kIsLeft && GetBig64(state + 32) == missing) broken.state = kCommitted;
   broken.length = GetBig32(state + 12);
