@@ -313,6 +313,22 @@ TEST(HBJointChangeThreadsTest, WhoeverPausesOrClosesOneLeavesAllOfThemOnTheDisk)
   }
 }
 
+// Also when its journal has got changes amid the pause.
+TEST(HBJointChangeThreadsTest, WhoeverResumesOneLeavesAllOfThemOnTheDisk) {
+  JointFiles files;
+  files.Put(1);
+  {
+    FileFaults faults;
+    ASSERT_EQ(files[0].Pause(), 0);
+    files.Put(2);
+    EXPECT_EQ(files[0].Flush(), kErrorRetry);
+    files[0].Resume();
+    faults.CutPower();
+    files.Close();
+  }
+  EXPECT_EQ(files.OpenAndCount(0), 2);
+}
+
 // Whoever copies from a file to another one has both, and can wait for no third.
 TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   JointFiles files;

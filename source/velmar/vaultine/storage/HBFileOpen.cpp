@@ -526,8 +526,13 @@ bool HBFile::Resume() {
       DebugPrint(14) << "**Resume of non-paused file " << GetPath().GetUserEntryFormat();
     }
   }
-  // What others have committed meanwhile was answered for, and neither the file nor the log has it.
+  // What others have committed meanwhile was answered for, and neither the file nor the log has it. The journal may have a part of it that
+  // only a flush without the others can replace.
+  std::vector<HBFile*> others;
+  if (mFlushJournal->HasRestAlone())
+    HJointFiles::ForEachOther(*this, [&](HBFile& other) { others.push_back(&other); });
   static_cast<void>(Flush());
+  HBEngine::sEngine->UseEach(others, [](HBFile& other) { static_cast<void>(other.Flush()); });
   return true;
 }
 
