@@ -10,6 +10,21 @@
 
 namespace Velmar {
 
+// Results that may be rounded have guard digits for what follows: 1/3*3 is 1. SQL takes as many as formulas, so that both say the same.
+inline void AddGuardDigits(FixPt& number) noexcept {
+  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+}
+// Of the results of logarithms and Exp.
+constexpr int GetGuardDigits(int (FixPt::*function)(FixPt&) const) noexcept {
+  return function == &FixPt::Ln ? 3 : function == &FixPt::Log ? 5 : 4;
+}
+inline FixPt GetPi(FixPt const& likeThis) {
+  FixPt pi;
+  pi.SetPrecision(likeThis);
+  pi.Pi();
+  return pi;
+}
+
 // What a function of the engine is called with. The first value becomes its result; an error shows as "?".
 // The others may be converted, but nobody reads them any more.
 struct DBArguments {
@@ -32,7 +47,7 @@ struct DBArguments {
     return number.IsNaN() ? 0 : std::clamp(number.AsLongLong(), -kMost, kMost);
   }
   Locale GetLocale(std::uint32_t index) const { return values[index].GetData(GetFileUser()).GetLocale(); }
-  // For arithmetic that may round. Guard digits are for what follows: 1/3*3 is 1.
+  // For arithmetic that may round.
   FixPt MakeNumber() const {
     FixPt number;
     number.SetPrecision(GetNumber(0));
@@ -41,7 +56,7 @@ struct DBArguments {
   }
   void PrepareNumber(FixPt& number) const {
     number.MinPrecision(precision);
-    if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+    AddGuardDigits(number);
   }
   // A short formula can double a text again and again: it ends with error 2 before it has taken all memory.
 #ifdef FUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION

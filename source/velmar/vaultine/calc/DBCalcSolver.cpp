@@ -486,7 +486,7 @@ bool DBCalcSolver::CalculateNumbers(std::uint8_t step, DBDataArg& target, DBData
   if (!first || !second || !mIsUsual) return false;
   FixPt number = *first;
   // Counts, and numbers that come from texts, have no guard digits yet; those of the second one must stay.
-  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+  AddGuardDigits(number);
   if (step == DBProgram::kAdd) {
     number.Add(*second, number);
   } else if (step == DBProgram::kSubtract) {

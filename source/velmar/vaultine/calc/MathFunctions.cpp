@@ -71,7 +71,7 @@ DBError Combine(DBArguments const& a, Operation&& operation) {
 
 void Prepare(FixPt& number) {
   number.MinPrecision(FixPt::kDefaultPrecision);
-  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+  AddGuardDigits(number);
 }
 DBError DivideBy(FixPt& x, FixPt const& y) {
   Prepare(x);
@@ -158,30 +158,24 @@ DBError Abs(DBArguments const& a) {
 }
 
 template <class Operation>
-DBError Compute(DBArguments const& a, int extraPrecision, Operation&& operation) {
+DBError Compute(DBArguments const& a, Operation&& operation) {
   if (a[0].IsEmpty() || a.GetNumber(0).IsNaN()) return 0;
   FixPt const number = a.GetNumber(0);
   FixPt result = a.MakeNumber();
-  if (extraPrecision) result.SetExtraPrecision(extraPrecision);
   int const error = operation(number, result);
   a.Result().SetNumber(result);
   return error;
 }
 
 DBError Sqrt(DBArguments const& a) {
-  return Compute(a, 0, [](FixPt const& n, FixPt& r) { return n.Power(FixPt(0.5), r); });
+  return Compute(a, [](FixPt const& n, FixPt& r) { return n.Power(FixPt(0.5), r); });
 }
-DBError Exp(DBArguments const& a) {
-  return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Exp(r); });
-}
-DBError Lg(DBArguments const& a) {
-  return Compute(a, 4, [](FixPt const& n, FixPt& r) { return n.Lg(r); });
-}
-DBError Ln(DBArguments const& a) {
-  return Compute(a, 3, [](FixPt const& n, FixPt& r) { return n.Ln(r); });
-}
-DBError Log(DBArguments const& a) {
-  return Compute(a, 5, [](FixPt const& n, FixPt& r) { return n.Log(r); });
+template <int (FixPt::*function)(FixPt&) const>
+DBError Logarithm(DBArguments const& a) {
+  return Compute(a, [](FixPt const& n, FixPt& r) {
+    r.SetExtraPrecision(GetGuardDigits(function));
+    return (n.*function)(r);
+  });
 }
 
 // --- Angles, in radians ------------------------------------------------------------------------------------
@@ -202,13 +196,6 @@ DBError InverseTrigonometry(DBArguments const& a) {
   FixPt const& number = a.GetNumber(0);
   return number.IsNaN() || std::abs(number.AsFloat()) > 1 ? DBError(kErrorBadLiteral)
                                                           : Trigonometry<function>(a);
-}
-
-FixPt GetPi(FixPt const& likeThis) {
-  FixPt pi;
-  pi.SetPrecision(likeThis);
-  pi.Pi();
-  return pi;
 }
 
 DBError Radians(DBArguments const& a) {
@@ -234,7 +221,7 @@ DBError Factorial(DBArguments const& a) {
     return 0;
   }
   FixPt const count = a.GetNumber(a.count > 1 ? 1 : 0);
-  return Compute(a, 0, [&](FixPt const& n, FixPt& result) { return n.FallFact(count, result); });
+  return Compute(a, [&](FixPt const& n, FixPt& result) { return n.FallFact(count, result); });
 }
 
 DBError Combination(DBArguments const& a) {
@@ -308,7 +295,7 @@ constexpr DBFunctionInfo kMathFunctions[] = {
     {43, "Mod", kTwoArgs, Mod, {}, TakeRest},
     {44, kSign, kOneArg, Negate, {}, NegateNumber},
     {45, "Abs", kOneArg, Abs},
-    {46, "Exp", kOneArg, Exp},
+    {46, "Exp", kOneArg, Logarithm<&FixPt::Exp>},
     {47, "Int", kOneArg, Int, {}, CutNumber},
     {49, "Random", kNoArgs, Random},
     {50, "Round", kTwoArgs, Round, {}, RoundNumber},
@@ -317,9 +304,9 @@ constexpr DBFunctionInfo kMathFunctions[] = {
     {53, "Truncate", kTwoArgs, Truncate, {}, TruncateNumber},
     {54, "Floor", kOneArg, Floor, {}, FloorNumber},
     {55, "Ceiling", kOneArg, Ceiling, {}, CeilNumber},
-    {56, "Lg", kOneArg, Lg},
-    {57, "Ln", kOneArg, Ln},
-    {58, "Log", kOneArg, Log},
+    {56, "Lg", kOneArg, Logarithm<&FixPt::Lg>},
+    {57, "Ln", kOneArg, Logarithm<&FixPt::Ln>},
+    {58, "Log", kOneArg, Logarithm<&FixPt::Log>},
     {59, "Factorial", kVarArgs, Factorial, {1, 2}},
     {60, "Combination", kTwoArgs, Combination},
     {140, "FV", kThreeArgs, Finance<&FixPt::Fv>},

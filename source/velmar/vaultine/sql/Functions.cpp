@@ -132,9 +132,8 @@ int Set(Value& result, FixPt const& number, int error = 0) {
   if (error == 0) result = Value(number);
   return error;
 }
-// For results that may be rounded. They get as many guard digits as in formulas: x / 3 * 3 is x, and both say the same.
 FixPt WithGuardDigits(FixPt number = {}) {
-  if (number.GetExtraPrecision() == 0) number.SetExtraPrecision(DBDataArg::kGuardDigits);
+  AddGuardDigits(number);
   return number;
 }
 FixPt MakeNumber(Operands a) {
@@ -148,10 +147,10 @@ int OfTwo(Operands a, std::size_t, Value& result) {
   int const error = (a[0].GetNumber().*function)(a[1].GetNumber(), number);
   return Set(result, number, error);
 }
-template <int (FixPt::*function)(FixPt&) const, int guardDigits>
-int OfOne(Operands a, std::size_t, Value& result) {
+template <int (FixPt::*function)(FixPt&) const>
+int Logarithm(Operands a, std::size_t, Value& result) {
   FixPt number = MakeNumber(a);
-  number.SetExtraPrecision(guardDigits);
+  number.SetExtraPrecision(GetGuardDigits(function));
   int const error = (a[0].GetNumber().*function)(number);
   return Set(result, number, error);
 }
@@ -176,12 +175,6 @@ int Sqrt(Operands a, std::size_t, Value& result) {
   FixPt number = MakeNumber(a);
   int const error = a[0].GetNumber().Power(FixPt(0.5), number);
   return Set(result, number, error);
-}
-FixPt GetPi(FixPt const& likeThis) {
-  FixPt pi;
-  pi.SetPrecision(likeThis);
-  pi.Pi();
-  return pi;
 }
 int Pi(Operands, std::size_t, Value& result) { return Set(result, GetPi(WithGuardDigits())); }
 int Degrees(Operands a, std::size_t, Value& result) {
@@ -394,11 +387,11 @@ constexpr FunctionInfo kFunctions[] = {
     {kCeiling, "CEILING", "N", kDataNumber, Ceiling},
     {kCos, "COS", "N", kDataNumber, OfAngle<&FixPt::Cos>},
     {kDegrees, "DEGREES", "N", kDataNumber, Degrees},
-    {kExp, "EXP", "N", kDataNumber, OfOne<&FixPt::Exp, 4>},
+    {kExp, "EXP", "N", kDataNumber, Logarithm<&FixPt::Exp>},
     {kFloor, "FLOOR", "N", kDataNumber, Floor},
-    {kLn, "LN", "N", kDataNumber, OfOne<&FixPt::Ln, 3>},
-    {kLog, "LOG", "N", kDataNumber, OfOne<&FixPt::Log, 5>},
-    {kLg, "LG", "N", kDataNumber, OfOne<&FixPt::Lg, 4>},
+    {kLn, "LN", "N", kDataNumber, Logarithm<&FixPt::Ln>},
+    {kLog, "LOG", "N", kDataNumber, Logarithm<&FixPt::Log>},
+    {kLg, "LG", "N", kDataNumber, Logarithm<&FixPt::Lg>},
     {kMod, "MOD", "NN", kDataNumber, OfTwo<&FixPt::Mod>},
     {kPi, "PI", "", kDataNumber, Pi},
     {kRadians, "RADIANS", "N", kDataNumber, Radians},
