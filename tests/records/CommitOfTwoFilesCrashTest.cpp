@@ -86,6 +86,13 @@ private:
   std::shared_ptr<DBFileUser> files[2];
 };
 
+// The folder of both. They are made by another process, so that this one opens them as it would find them, or forks without an engine.
+struct MadeAccounts : TestFolder {
+  MadeAccounts() {
+    EXPECT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(GetPath()).Make() ? 0 : 1; })), 0);
+  }
+};
+
 // When there is no room beside the files, what these are to get waits on another disk.
 struct KillerOnADisk : Killer {
   KillerOnADisk(int after, bool isFull) : Killer(after), isFull(isFull) {}
@@ -104,8 +111,7 @@ TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
   auto const copy = [](TestFolder const& from, TestFolder const& to) {
     std::filesystem::copy(from.GetPath(), to.GetPath(), std::filesystem::copy_options::recursive);
   };
-  TestFolder const made;
-  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(made.GetPath()).Make() ? 0 : 1; })), 0);
+  MadeAccounts const made;
   enum Kind { kPlain, kLogged, kOnAFullDisk };
   for (Kind const kind : {kPlain, kLogged, kOnAFullDisk}) {
     bool const isLogged = kind == kLogged;
@@ -141,12 +147,10 @@ TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
 
 // By a large change, or since its disk stands still. Who waits for it has nothing of the other one yet.
 TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
-  TestFolder const folder;
-  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+  MadeAccounts const folder;
   TwoAccounts accounts(folder.GetPath());
-  ASSERT_TRUE(accounts.Open());
   DBTransaction transaction;
-  ASSERT_TRUE(accounts.AddToBoth(transaction));
+  ASSERT_TRUE(accounts.Open() && accounts.AddToBoth(transaction));
   ASSERT_EQ(transaction.Commit(), 0);  // the next one reads nothing of them
   ASSERT_TRUE(accounts.AddToBoth(transaction));
   accounts.GetBank().WriterGrab();
@@ -179,8 +183,7 @@ TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenOneOfThemHasNoRoomToGrow) {
   };
   for (bool const isFilledMeanwhile : {false, true}) {
     SCOPED_TRACE(isFilledMeanwhile);
-    TestFolder const folder;
-    ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+    MadeAccounts const folder;
     EXPECT_EQ(WaitForProcess(StartProcess([&] {
                 TwoAccounts accounts(folder.GetPath(), true);
                 DBTransaction transaction;
@@ -224,12 +227,10 @@ TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenSomebodyHasJustClosedOneOfThe
     HBFile& file;
     std::atomic<bool> isClosed{false};
   };
-  TestFolder const folder;
-  ASSERT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(folder.GetPath()).Make() ? 0 : 1; })), 0);
+  MadeAccounts const folder;
   TwoAccounts accounts(folder.GetPath());
-  ASSERT_TRUE(accounts.Open());
   DBTransaction transaction;
-  ASSERT_TRUE(accounts.AddToBoth(transaction));
+  ASSERT_TRUE(accounts.Open() && accounts.AddToBoth(transaction));
   Closer const closer(accounts.GetBank());
   EXPECT_EQ(transaction.Commit(), kErrorFileClosed);
   EXPECT_TRUE(closer.isClosed);
