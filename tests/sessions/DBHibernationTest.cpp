@@ -70,6 +70,13 @@ protected:
     DBSession::DeleteHibernationState(true);
     ::setenv("TMPDIR", "/tmp", 1);
   }
+  // Ann has the file open when her process ends.
+  void LeaveOpen() {
+    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+    ASSERT_EQ(before.SaveForHibernation(), 0);
+    file.reset();
+  }
   std::shared_ptr<DBFileUser> GetOnlyFile(DBSession& restored) {
     auto const open = restored.GetFileUserListCopy();
     return open.size() == 1 ? open.front() : nullptr;
@@ -215,12 +222,7 @@ TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFails) {
 }
 
 TEST_F(DBHibernationTest, WhoHasAnotherPasswordByNowIsAskedForIt) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   HBSerialKey<7> key;
   ASSERT_TRUE(file->GetUserAccountCatalog().GetKeyByName(u"Ann", key));
@@ -238,12 +240,7 @@ TEST_F(DBHibernationTest, WhoHasAnotherPasswordByNowIsAskedForIt) {
 
 // What she has entered is hers under any name, and nobody else's.
 TEST_F(DBHibernationTest, WhoHasAnotherNameByNowGoesOn) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   DBUserAccount account(*file, u"Ann");
   ASSERT_EQ(account.Open(), 0);
@@ -261,12 +258,7 @@ TEST_F(DBHibernationTest, WhoHasAnotherNameByNowGoesOn) {
 
 // An identity service may give one account to many people.
 TEST_F(DBHibernationTest, NobodyElseGoesOnWhoHasTheSameAccount) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   struct Service {
     Service() { DBUserAccountCatalog::SetExternalAuthenticator(&GiveAccount); }
     ~Service() { DBUserAccountCatalog::SetExternalAuthenticator(nullptr); }
@@ -505,12 +497,7 @@ TEST_F(DBHibernationTest, WhatIsHalfSavedDoesNotStay) {
 
 // A process that is killed on the way leaves no list of what is gone, which the next one would miss.
 TEST_F(DBHibernationTest, TheListOfWhatWasSavedGoesFirst) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   std::string const folder = Directory::GetTemporaryDirectory().GetPath().StdioPath();
   int const watch = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
   ASSERT_GE(::inotify_add_watch(watch, folder.c_str(), IN_DELETE), 0);
@@ -532,12 +519,7 @@ TEST_F(DBHibernationTest, TheListOfWhatWasSavedGoesFirst) {
 
 // A server may be out of reach, and a disk not be there yet.
 TEST_F(DBHibernationTest, WhatCannotBeOpenedYetIsThereForTheNextAttempt) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   std::string const path = engine.GetPath().StdioPath();
   ASSERT_EQ(::rename(path.c_str(), (path + ".away").c_str()), 0);
   AskingSession after;
@@ -572,12 +554,7 @@ TEST_F(DBHibernationTest, WhatCannotBeReadForTheMomentIsAwaited) {
     ~NoDescriptors() { ::setrlimit(RLIMIT_NOFILE, &usual); }
     rlimit usual{};
   };
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   for (bool const hasDescriptors : {false, true}) {
     SCOPED_TRACE(hasDescriptors);
     AskingSession after;
@@ -635,12 +612,7 @@ TEST_F(DBHibernationTest, AKillAmidASavingLeavesTheLastOne) {
 }
 
 TEST_F(DBHibernationTest, AnApplicationThatThrowsCanRestoreAgain) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   struct Throwing : AskingSession {
     ~Throwing() override { EndDeferredJobs(); }
     struct User : DBFileUser {
@@ -769,12 +741,7 @@ TEST_F(DBHibernationTest, NothingIsLostWhileItsKeyCannotBeRead) {
   Directory::SetDirectory(kShared, Directory(UniversalPath(unistring::FromUTF8(temporary.GetPath() + "/"))));
   ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
   PassPhraseAnswer const answer;
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   std::string const keychain = temporary.GetPath() + "/keychain.vkv";
   ASSERT_EQ(::rename(keychain.c_str(), (keychain + ".away").c_str()), 0);
   AskingSession after;
@@ -821,12 +788,7 @@ TEST_F(DBHibernationTest, WhatIsHalfSavedOfAnEncryptedFileDoesNotStay) {
 TEST_F(DBHibernationTest, WhatOthersSaveMeanwhileStays) {
   ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
   PassPhraseAnswer const answer;
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   struct Another : FileFaults {
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
       if (!DBSession::HasHibernationState() && !hasSaved.exchange(true)) std::ofstream{saved};
@@ -878,12 +840,7 @@ TEST_F(DBHibernationTest, NothingTakesThePlaceOfWhatIsStillAwaited) {
 
 // Her user is asked for a password, and starts the application once more. What that has to save would go with what is restored.
 TEST_F(DBHibernationTest, OnlyOneGoesOn) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   class Twice : public AskingSession {
   public:
     DBError second;
@@ -977,12 +934,7 @@ TEST_F(DBHibernationTest, TellsOfAPictureThatCouldNotBeRead) {
 
 // Systems clear folders for temporary files, and what was entered has gone with it.
 TEST_F(DBHibernationTest, TellsThatWhatWasSavedIsMissing) {
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   int deleted = 0;
   Directory const folder = Directory::GetTemporaryDirectory();
   for (Directory::Entry const& entry : folder.EnumerateContents(
@@ -1033,12 +985,7 @@ TEST_F(DBHibernationTest, WhoWasAwayTooLongIsAskedAgain) {
   }
   EXPECT_TRUE(session.SecurityTimeoutsAreInUse());
   ASSERT_EQ(session.CloseFileUser(file), 0);
-  {
-    DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
-    ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
-    ASSERT_EQ(before.SaveForHibernation(), 0);
-    file.reset();
-  }
+  ASSERT_NO_FATAL_FAILURE(LeaveOpen());
   AskingSession after;
   ASSERT_EQ(after.RestoreFromHibernation(), 0);
   EXPECT_EQ(after.asked, 1);
