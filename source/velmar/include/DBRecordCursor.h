@@ -136,10 +136,14 @@ private:
   HBKey<30> GetKeyPath() const;
   std::int16_t GetLastRepetition(HBSerialKey<5> const& field) const;
   DBError LoadValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
+  DBError LoadGlobalValue(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned parts) const;
+  DBError GetRelatedData(DBData& value, DBFieldSpec const& spec, DBField const& field, unsigned parts,
+                         std::uint16_t options) const;
   DBError GetCalculatedData(DBData& value, DBFieldSpec const& spec, DBField const& field) const;
 
   DBError ReserveRows(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   void CopyValues(DBRecordCursor const& source);
+  DBError HoldAgain(DBHeldRow& held, HoldPurpose purpose);
   DBError LockRow(DBTransaction& transaction, HoldPurpose purpose);
   HBKey<10> CountStoredChanges() const;
   DBError CheckExternalRow(HoldPurpose purpose);
@@ -153,6 +157,11 @@ private:
   DBError PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec, FieldPlan& plan);
   DBError PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                          DBField const& field, InteractiveErrorHandler* handler, bool validate);
+  DBError CheckPlace(DBFieldSpec const& spec, DBField const& field) const;
+  DBError PutIntoHeldRecord(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                            DBDataType type);
+  DBError PutIntoTable(DBData& value, DBFieldSpec const& spec, DBDataType type);
+  DBError FollowValue(DBTransaction& transaction, DBFieldSpec const& spec, bool isGlobal);
   void TakeStored(DBRecordCursor const& reader);
   void StandOn(DBHeldRow& held);
   DBError StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey const& key, DBDataType type) const;

@@ -572,20 +572,8 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   bool const isGlobal = definition.options & DBField::kGlobal;
   if (!IsSameTableAlias(spec.GetTableKey())) {
-    if (!isGlobal) {
-      std::unique_ptr<DBCursor> related;
-      return ReadFound(related, [&] {
-        DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
-        if (error != 0) return error;
-        // What a record is to keep waits for all that it is made of.
-        if (!HasAccessFlag(kEvaluatingDependents))
-          related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
-        if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
-        DBError const loss = GetLoss(related->GetTableProxy());
-        return loss != 0 ? loss : DBError(kErrorNoRecord);
-      });
-    }
-    return DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts);
+    return isGlobal ? DBRecordCursor(*mAliasFileUser, spec.GetTableKey()).GetData(value, spec, field, parts)
+                    : GetRelatedData(value, spec, field, parts, options);
   }
   // Temporary summaries of the table's fields are defined in a table of their own.
   bool const isOwn = field.IsTemporary() || field.GetBaseTableKey() == mProxy->GetTableKey();
@@ -606,19 +594,9 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
   auto const type = static_cast<DBDataType>(definition.dataType);
-  DBError error;
-  if (isGlobal) {
-    HBPosition globals;
-    error = mProxy->GetGlobalRowPos(globals);
-    if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
-    if (error == kErrorMissing && !mFileUser->IsOpen()) error = mFileUser->WhyClosed();
-    // One whose host has given it up is not empty: who reads it hears that it is gone.
-    if (error == 0 && type == kDataContainer && !(value.GetBinaryData().GetKey() == KUnknown) &&
-        !value.GetBinaryData().GetStored())
-      value.GetBinaryData().Bind(mProxy->GetKeptContainer(key));
-  } else {
-    error = setup == kErrorWorkDeferred ? setup : LoadValue(value, key, type, parts);
-  }
+  if (!isGlobal && setup == kErrorWorkDeferred) return setup;
+  DBError const error =
+      isGlobal ? LoadGlobalValue(value, key, type, parts) : LoadValue(value, key, type, parts);
   if (error != kErrorMissing) return error;
   if (!isGlobal && mProxy->GetFileUser().IsGivenFullAccess()) {
     bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
@@ -632,6 +610,34 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
       (mStored->IsAwaited(field) || mProxy->GetFacts().MayLackResults(mFileStamp)))
     return GetCalculatedData(value, spec, field);
   return parts == DBData::kPresenceOnly ? kErrorEmpty : 0;  // a field without a value is as good as any
+}
+
+DBError DBRecordCursor::GetRelatedData(DBData& value, DBFieldSpec const& spec, DBField const& field,
+                                       unsigned parts, std::uint16_t options) const {
+  std::unique_ptr<DBCursor> related;
+  return ReadFound(related, [&] {
+    DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
+    if (error != 0) return error;
+    // What a record is to keep waits for all that it is made of.
+    if (!HasAccessFlag(kEvaluatingDependents))
+      related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
+    if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
+    DBError const loss = GetLoss(related->GetTableProxy());
+    return loss != 0 ? loss : DBError(kErrorNoRecord);
+  });
+}
+
+DBError DBRecordCursor::LoadGlobalValue(DBData& value, HBAbstractKey const& key, DBDataType type,
+                                        unsigned parts) const {
+  HBPosition globals;
+  DBError error = mProxy->GetGlobalRowPos(globals);
+  if (error == 0) error = value.Load(*mFileUser, globals, key, type, parts, mProxy->GetTableKey());
+  if (error == kErrorMissing && !mFileUser->IsOpen()) error = mFileUser->WhyClosed();
+  // One whose host has given it up is not empty: who reads it hears that it is gone.
+  if (error == 0 && type == kDataContainer && !(value.GetBinaryData().GetKey() == KUnknown) &&
+      !value.GetBinaryData().GetStored())
+    value.GetBinaryData().Bind(mProxy->GetKeptContainer(key));
+  return error;
 }
 
 DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec,

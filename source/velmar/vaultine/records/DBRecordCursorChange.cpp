@@ -169,6 +169,23 @@ DBError DBRecordCursor::GetHeldAccess(DBHeldRow const& held) const {
   return stored.IsWriteable() ? DBError() : DBError(kErrorNoRecordAccess);
 }
 
+// For something else than before, perhaps.
+DBError DBRecordCursor::HoldAgain(DBHeldRow& held, HoldPurpose purpose) {
+  if (purpose == kToDelete) {
+    bool const isChanged = held.state == DBTransaction::kModified && !held.IsEmpty();
+    if (!isChanged || !mFileUser->IsRemote() || mProxy->HasOwnRecords()) return 0;
+    DBRecordCursor stored(*this);  // its host never hears how it has changed before it goes
+    stored.SetAccessFlags(GetAccessFlags() | kInFile);
+    return stored.IsDeleteable() ? DBError() : DBError(kErrorNoRecordAccess);
+  }
+  if (DBError const error = GetHeldAccess(held); error != 0) return error;
+  if (!held.isToDelete) return 0;
+  ResetState();
+  if (!IsWriteable()) return kErrorNoRecordAccess;
+  held.isToDelete = false;
+  return 0;
+}
+
 // Its new values stay with the transaction. Some may delete what they may not change, and others the reverse.
 DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose) {
   if (transaction.IsFixed()) return kErrorInUse;
@@ -177,21 +194,7 @@ DBError DBRecordCursor::HoldRow(DBTransaction& transaction, HoldPurpose purpose)
   if (!mFileUser->HasFile()) return mFileUser->WhyClosed();
   if (former && former->state == DBTransaction::kDeleted) return kErrorNoRecord;
   if (purpose == kToDelete && !IsDeleteable()) return RowExists() ? kErrorNoRecordAccess : kErrorNoRecord;
-  if (former && former->state != DBTransaction::kNotHeld) {
-    bool const isChanged = former->state == DBTransaction::kModified && !former->IsEmpty();
-    if (purpose == kToDelete && isChanged && mFileUser->IsRemote() && !mProxy->HasOwnRecords()) {
-      DBRecordCursor stored(*this);  // its host never hears how it has changed before it goes
-      stored.SetAccessFlags(GetAccessFlags() | kInFile);
-      return stored.IsDeleteable() ? DBError() : DBError(kErrorNoRecordAccess);
-    }
-    if (purpose == kToDelete) return 0;
-    if (DBError const error = GetHeldAccess(*former); error != 0) return error;
-    if (!former->isToDelete) return 0;
-    ResetState();
-    if (!IsWriteable()) return kErrorNoRecordAccess;
-    former->isToDelete = false;
-    return 0;
-  }
+  if (former && former->state != DBTransaction::kNotHeld) return HoldAgain(*former, purpose);
   // Whoever has begun something ends it, also an edit of fields that these records follow.
   if (mFileUser->IsAboutToClose() && !HasAccessFlag(kNoLocking)) return kErrorFileClosed;
   mProxy->FollowReplacedRows();
@@ -764,6 +767,21 @@ static bool TakesFromOriginal(DBHeldRow const& copy, DBTableProxy const& table, 
   return DBPrivileges(fileUser, set).GetFieldAccess(table.GetTableKey(), field) != DBAccessLevel::kReadWrite;
 }
 
+// Whether its user may write there, and whether anybody can.
+DBError DBRecordCursor::CheckPlace(DBFieldSpec const& spec, DBField const& field) const {
+  DBField::FieldDefinition const& definition = field.GetFieldDefinition();
+  // Another table's field would leave its value under a key that some later field gets.
+  if (!(field.GetBaseTableKey() == mProxy->GetTableKey())) return kErrorNoField;
+  if (!HasAccessFlag(kEvaluatingDependents) &&
+      (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
+    if (DBError const error = GetAccessError(kErrorNoWriteAccess, field); error != 0) return error;
+  }
+  if (DBError const error = mRowSet->GetStatus(); error != 0 && !(definition.options & DBField::kGlobal))
+    return error;
+  if (spec.GetRepetition() < 1 || spec.GetRepetition() > field.GetMaxRepetitions()) return kErrorNoRepetition;
+  return definition.options & DBField::kUnstored ? DBError(kErrorNotPossible) : DBError();
+}
+
 DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                        DBField const& field, InteractiveErrorHandler* handler,
                                        bool validate) {
@@ -782,16 +800,7 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
     writer.SetAccessFlags(static_cast<std::uint16_t>(mFlags & ~(kInFile | kCheckedAccess)));
     return writer.PutData(transaction, value, spec, field, handler, validate);
   }
-  // Another table's field would leave its value under a key that some later field gets.
-  if (!(field.GetBaseTableKey() == mProxy->GetTableKey())) return kErrorNoField;
-  if (!HasAccessFlag(kEvaluatingDependents) &&
-      (definition.fieldType != DBField::kDataField || field.GetAccessLevel() != DBField::kReadWrite)) {
-    if (DBError const error = GetAccessError(kErrorNoWriteAccess, field); error != 0) return error;
-  }
-  if (DBError const error = mRowSet->GetStatus(); error != 0 && !isGlobal) return error;
-  if (spec.GetRepetition() < 1 || spec.GetRepetition() > field.GetMaxRepetitions()) return kErrorNoRepetition;
-  if (definition.options & DBField::kUnstored) return kErrorNotPossible;
-
+  if (DBError const error = CheckPlace(spec, field); error != 0) return error;
   if (!isGlobal) {
     if (!mRow.IsKnownKey()) return PutIntoNewRecord(transaction, value, spec, field, handler, validate);
     std::uint32_t const version = mFileUser->GetLocalSchemaVersion();
@@ -815,42 +824,56 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   if (DBError const error = isGlobal ? DBError() : OpenRow(transaction); error != 0) return error;
   auto const type = static_cast<DBDataType>(definition.dataType);
   if (type == kDataNumber) CleanDigits(value);
+  DBError const error =
+      isGlobal ? PutIntoTable(value, spec, type) : PutIntoHeldRecord(transaction, value, spec, type);
+  if (error != 0) return error;
+  if (isNumbered) mWorking->hasNumbers = true;
+  return FollowValue(transaction, spec, isGlobal);
+}
+
+DBError DBRecordCursor::PutIntoHeldRecord(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
+                                          DBDataType type) {
   HBKey<10> key;
   spec.GetFieldRepetitionKey(key);
-  if (!isGlobal) {
-    // The field may have been a calculation until a moment ago, whose last result would come over what is entered.
-    if (!HasAccessFlag(kEvaluatingDependents) && mWorking->FindStale(key)) {
-      {
-        DBTransaction::Memory::Use const calculating(*mWorking);
-        static_cast<void>(transaction.Calculate(*mWorking));
-      }
-      if (DBError const error = OpenRow(transaction); error != 0) return error;
+  if (HasAccessFlag(kEvaluatingDependents)) return StoreValue(*mWorking, value, key, type);
+  // The field may have been a calculation until a moment ago, whose last result would come over what is entered.
+  if (mWorking->FindStale(key)) {
+    {
+      DBTransaction::Memory::Use const calculating(*mWorking);
+      static_cast<void>(transaction.Calculate(*mWorking));
     }
-    if (DBError const error = StoreValue(*mWorking, value, key, type); error != 0) return error;
-    if (!HasAccessFlag(kEvaluatingDependents)) {
-      if (TakesFromOriginal(*mWorking, *mProxy, spec.GetFieldKey())) mWorking->source = 0;
-      mWorking->NoteChange();
-    }
-    if (isNumbered) mWorking->hasNumbers = true;
-  } else {
-    HBPosition place;
-    if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
-    if (!place.IsValid(true)) return kErrorReadWrite;  // the temporary file is gone
-    if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this);
-        error != 0)
-      return error;
-    if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
-    mProxy->SetGlobalRecordDirty(key);
+    if (DBError const error = OpenRow(transaction); error != 0) return error;
   }
-  if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents)) {
-    mProxy->FlushSummaries(isGlobal ? nullptr : &mRow.GetKey(), &spec.GetFieldKey());
-  }
+  if (DBError const error = StoreValue(*mWorking, value, key, type); error != 0) return error;
+  if (TakesFromOriginal(*mWorking, *mProxy, spec.GetFieldKey())) mWorking->source = 0;
+  mWorking->NoteChange();
+  return 0;
+}
+
+// A value that it has once, for all records.
+DBError DBRecordCursor::PutIntoTable(DBData& value, DBFieldSpec const& spec, DBDataType type) {
+  HBKey<10> key;
+  spec.GetFieldRepetitionKey(key);
+  HBPosition place;
+  if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
+  if (!place.IsValid(true)) return kErrorReadWrite;  // the temporary file is gone
+  if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
+    return error;
+  if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
+  mProxy->SetGlobalRecordDirty(key);
+  return 0;
+}
+
+// Brings up to date what depends on a new value, and tells of it.
+DBError DBRecordCursor::FollowValue(DBTransaction& transaction, DBFieldSpec const& spec, bool isGlobal) {
+  HBSerialKey<9> const* const row = isGlobal ? nullptr : &mRow.GetKey();
+  if (mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasSummaryDependents))
+    mProxy->FlushSummaries(row, &spec.GetFieldKey());
   if (HasAccessFlag(kEvaluatingDependents))
     return 0;  // who writes what follows tells of it when all is there
   if (mDeferred) {
     if (!isGlobal) DBDependents::LeaveToCommit(*mWorking);
-    transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, isGlobal ? nullptr : &mRow.GetKey(),
-                                 &spec);
+    transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, row, &spec);
     return 0;
   }
   if (!isGlobal) return GetDependencies().Follow(transaction, *mWorking, spec);
