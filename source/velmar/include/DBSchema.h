@@ -60,9 +60,13 @@ public:
 
 private:
   struct Committing;
+  struct Edit;
   DBError ValidateCatalogs(InteractiveErrorHandler* handler);
   DBError Store(InteractiveErrorHandler* handler, std::function<DBError()> const& store);
+  DBError PrepareAll(Edit& edit, InteractiveErrorHandler* handler);
   static DBError Prepare(DBCatalog& catalog, InteractiveErrorHandler* handler);
+  DBError PutInPlace(Edit& edit);
+  DBError LetRecordsFollow(Edit const& edit, std::function<DBError()> const& store, DBError error);
   DBFieldCatalog& FindFieldCatalog(HBAbstractKey const& baseTable);
   void DropFieldsWithoutTable();
   void ReleaseTableLocks();

@@ -100,8 +100,16 @@ static DBError TakeRoomToFlush(DBFile& file, std::vector<DBCatalog*> const& cata
   return DBLockMgr::TakeRoomToFlush(file, 0, size);
 }
 
-// First everything that can be refused, then all catalogs as one change of the file: whoever writes it to the
-// disk meanwhile waits for the last one. What it means for the records comes after that.
+// What it puts in place.
+struct DBSchema::Edit {
+  std::vector<DBFieldCatalog*> fields;
+  std::vector<DBCatalog*> catalogs;  // these and the others, as far as they are open
+  std::vector<HBKey<15>> places;     // of which its session has to forget what it knew
+  std::uint32_t before = 0;          // the version of the file's schema
+  bool isStored = false;
+};
+
+// First everything that can be refused, then all catalogs as one change of the file. What it means for the records comes after that.
 DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError()> const& store) {
   if (mLock && mTables->HasLostCopies()) return kErrorReadWrite;
   if (mLock && !mFileUser.HasGlobalAccess()) return kErrorNeedsFullAccess;  // any more
@@ -110,24 +118,8 @@ DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError(
   DBError error = ValidateCatalogs(handler);
   if (!mLock || error != 0) return error;
   MemoryReserve const reserve;  // its locks would stay
-  error = Prepare(*mTables, handler);
-  if (error == 0) error = Prepare(*mRelations, handler);
-  if (error == 0) error = Prepare(*mAliases, handler);
-  std::vector<DBFieldCatalog*> changed;
-  for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i) {
-    if (!mFieldCatalogs[i]->IsOpen()) continue;
-    error = Prepare(*mFieldCatalogs[i], handler);
-    changed.push_back(mFieldCatalogs[i].get());
-  }
-  std::vector<DBCatalog*> catalogs{mTables.get(), mRelations.get(), mAliases.get()};
-  catalogs.insert(catalogs.end(), changed.begin(), changed.end());
-  std::erase_if(catalogs, [](DBCatalog const* catalog) { return !catalog->IsOpen(); });
-  if (error == 0 && mFileUser.IsLocal()) error = TakeRoomToFlush(*mFileUser.GetMainFile(), catalogs);
-  bool const hasOnlyFields = !mTables->IsOpen() && !mRelations->IsOpen() &&
-                             mAliases->GetChangedMembers(false).empty() &&
-                             mAliases->GetChangedMembers(true).empty();
-  std::uint32_t before = 0;
-  bool isStored = false;
+  Edit edit;
+  error = PrepareAll(edit, handler);
   // No copy is of a moment between the new definitions and the values that follow from them. Whoever wants to begin an edit meanwhile is
   // refused, as before: formulas may ask the application, and that must not wait for its own edit. So this has a place for itself.
   DBLock copies(mLock->GetUser(), DBLock::MakePath(mFileUser, KDeferred), kDBLockIX);
@@ -135,50 +127,79 @@ DBError DBSchema::Store(InteractiveErrorHandler* handler, std::function<DBError(
   if (error == 0) error = copies.Lock(GetPatience(mFileUser));
   bool const keepsOffCopies = error == 0;
   if (error == 0 && mIsGivenUp) error = kErrorCancelled;
-  if (error == 0) {
-    DBFile* const file = mFileUser.GetMainFile();
-    mTables->HoldDeletedLists();
-    DBFile::SchemaChange change(file);
-    if (file) before = file->GetSchemaVersion() - 1;
-    if (mLock->GetUser().HasLostLocks(mFileUser)) error = kErrorHostLost;
-    bool isBegun = false;
-    for (DBCatalog* const catalog : catalogs) {
-      if (error != 0) break;
-      error = catalog->PutInPlace(false);
-      if (error != 0 && isBegun) catalog->GiveUpHalf();
-      isBegun = true;
-    }
-    if (error == 0) mTables->FinishDeletion(true);
-    isStored = error == 0;
-    if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
-    if (error == 0 && file) error = HardenChanges(*file);
-  }
+  if (error == 0) error = PutInPlace(edit);
   // A disk may have room for the definitions alone, but not for the log, or at a host for what follows in the records.
-  mIsInPlace = error == 0 || (isStored && error == kErrorDiskFull && mFileUser.HasFile());
+  mIsInPlace = error == 0 || (edit.isStored && error == kErrorDiskFull && mFileUser.HasFile());
   if (mIsInPlace) {
-    // Until here a host may have refused them, and he gives out no serial numbers of fields that come at the end of the change.
-    for (DBCatalog* const catalog : catalogs) catalog->LetGo(false);
-    DBMesgAddr from;
-    mLock->GetUser().GetAddress(from);
-    std::vector<HBKey<15>> places;
-    for (DBFieldCatalog* const catalog : changed) places.push_back(catalog->GetCatalogKeyPath());
-    if (!hasOnlyFields) places.assign(1, KNull);
-    mFileUser.FollowOwnEdit(before, places);
-    KeptNotices::TellOfCatalogs(mFileUser, KNull);
-    // After a kill the next opening does what is listed with the fields.
-    if (store && !AskApplication([&] { return error = store(), true; })) error = kErrorPlugInFailed;
-    for (DBFieldCatalog* const catalog : changed) {
-      DBError const left = catalog->ApplyDeferred();
-      if (error == 0) error = left;
-    }
-    std::unique_ptr<DBLock> const lock = std::move(mLock);
-    static_cast<void>(lock->Unlock(3, from));
+    error = LetRecordsFollow(edit, store, error);
   } else {
-    for (DBCatalog* const catalog : catalogs) catalog->GetLock()->Downgrade();
+    for (DBCatalog* const catalog : edit.catalogs) catalog->GetLock()->Downgrade();
   }
   if (keepsOffCopies) static_cast<void>(copies.Unlock(0));
   mTables->FinishDeletion(false);
   ReleaseTableLocks();
+  return error;
+}
+
+// Each can still be refused, and has its locks from then on.
+DBError DBSchema::PrepareAll(Edit& edit, InteractiveErrorHandler* handler) {
+  DBError error = Prepare(*mTables, handler);
+  if (error == 0) error = Prepare(*mRelations, handler);
+  if (error == 0) error = Prepare(*mAliases, handler);
+  for (std::size_t i = 0; i < mFieldCatalogs.size() && error == 0; ++i) {
+    if (!mFieldCatalogs[i]->IsOpen()) continue;
+    error = Prepare(*mFieldCatalogs[i], handler);
+    edit.fields.push_back(mFieldCatalogs[i].get());
+  }
+  edit.catalogs = {mTables.get(), mRelations.get(), mAliases.get()};
+  edit.catalogs.insert(edit.catalogs.end(), edit.fields.begin(), edit.fields.end());
+  std::erase_if(edit.catalogs, [](DBCatalog const* catalog) { return !catalog->IsOpen(); });
+  if (error == 0 && mFileUser.IsLocal()) error = TakeRoomToFlush(*mFileUser.GetMainFile(), edit.catalogs);
+  bool const hasOnlyFields = !mTables->IsOpen() && !mRelations->IsOpen() &&
+                             mAliases->GetChangedMembers(false).empty() &&
+                             mAliases->GetChangedMembers(true).empty();
+  for (DBFieldCatalog* const catalog : edit.fields) edit.places.push_back(catalog->GetCatalogKeyPath());
+  if (!hasOnlyFields) edit.places.assign(1, KNull);
+  return error;
+}
+
+// Whoever writes the first catalog to the disk meanwhile waits for the last one.
+DBError DBSchema::PutInPlace(Edit& edit) {
+  DBFile* const file = mFileUser.GetMainFile();
+  mTables->HoldDeletedLists();
+  DBFile::SchemaChange change(file);
+  if (file) edit.before = file->GetSchemaVersion() - 1;
+  DBError error;
+  if (mLock->GetUser().HasLostLocks(mFileUser)) error = kErrorHostLost;
+  bool isBegun = false;
+  for (DBCatalog* const catalog : edit.catalogs) {
+    if (error != 0) break;
+    error = catalog->PutInPlace(false);
+    if (error != 0 && isBegun) catalog->GiveUpHalf();
+    isBegun = true;
+  }
+  if (error == 0) mTables->FinishDeletion(true);
+  edit.isStored = error == 0;
+  if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
+  return error == 0 && file ? DBError(HardenChanges(*file)) : error;
+}
+
+// Nobody can refuse it any more. `error` is what came of putting it in place.
+DBError DBSchema::LetRecordsFollow(Edit const& edit, std::function<DBError()> const& store, DBError error) {
+  // Until here a host may have refused them, and he gives out no serial numbers of fields that come at the end of the change.
+  for (DBCatalog* const catalog : edit.catalogs) catalog->LetGo(false);
+  DBMesgAddr from;
+  mLock->GetUser().GetAddress(from);
+  mFileUser.FollowOwnEdit(edit.before, edit.places);
+  KeptNotices::TellOfCatalogs(mFileUser, KNull);
+  // After a kill the next opening does what is listed with the fields.
+  if (store && !AskApplication([&] { return error = store(), true; })) error = kErrorPlugInFailed;
+  for (DBFieldCatalog* const catalog : edit.fields) {
+    DBError const left = catalog->ApplyDeferred();
+    if (error == 0) error = left;
+  }
+  std::unique_ptr<DBLock> const lock = std::move(mLock);
+  static_cast<void>(lock->Unlock(3, from));
   return error;
 }
 
