@@ -79,6 +79,59 @@ bool IsSameUser(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) {
   return a.GetType() == b.GetType() && a.GetUserNameW().CaseInsensitiveEqual(b.GetUserNameW());
 }
 
+// Before anybody is asked. No account has longer names and passwords, but some clients send a token in the place of a name.
+DBError CheckForm(DBFileUser const& fileUser, DBAuthenticationInfo const& credentials) {
+  auto const isTooLong = [](unistring const& text) {
+    return Unicode::CountGraphemes(text) > DBCatalogMember::kMaxNameLength;
+  };
+  bool const isToken = credentials.GetType() == DBAuthenticationInfo::kNameAndPassword &&
+                       credentials.GetAccountType() == 0 && isTooLong(credentials.GetUserNameW());
+  if (!isToken) return isTooLong(credentials.GetPassword()) ? DBError(kErrorWrongAccount) : DBError();
+  std::uint64_t expiry = 0;
+  if (ZORO::GetInstance().GetTokenExpiration(credentials.GetUserNameW().ToUTF8(), expiry) != 0)
+    return kErrorInvalidName;
+  if (fileUser.GetHost() && !fileUser.GetHost()->GetIdentity().takesToken) return kErrorWrongAccount;
+  return 0;
+}
+
+// A guest goes on under the name by which he came. His account may have another one since, and somebody else his.
+bool FindNewName(DBFileUser const& fileUser, DBAuthenticationInfo const& credentials, unistring& name) {
+  if (!fileUser.GetGuest() || !IsSameUser(credentials, fileUser.GetAuthenticationInfo())) return false;
+  DBUserAccount const own(fileUser, fileUser.GetUserAccountKey());
+  if (own.GetName().CaseInsensitiveEqual(credentials.GetUserNameW())) return false;
+  name = own.GetName();
+  DBError const known = own.TestQNPassword(credentials.GetPassword(), false);
+  return known == 0 || known == kErrorPasswordExpired;
+}
+
+// The application's own.
+DBError AskAuthenticator(DBUserAccountCatalog::ExternalAuthenticator authenticator, DBFileUser& fileUser,
+                         DBAuthenticationInfo& credentials, HBAbstractKey& account,
+                         unistring const* newPassword) {
+  // It hears the password that counts by now. Other files may still have the former one, by which this one's user comes there.
+  unistringSecure const former(credentials.GetPassword());
+  if (newPassword) credentials.SetNewPassword(*newPassword);
+  DBError const error = authenticator(&fileUser, credentials, account, 0, fileUser.GetGuest());
+  if (newPassword) credentials.SetNewPassword(former.Get());
+  // It may know nothing of what the file says about the account.
+  return error == 0 && !DBUserAccount(fileUser.GetUserAccountCatalog(), account).IsEnabled()
+             ? DBError(kErrorAccountInactive)
+             : error;
+}
+
+// Whether the account may come from there, or by such a client.
+DBError CheckExtension(DBFileUser const& fileUser, unistring const& keyword, HBAbstractKey const& account) {
+  if (keyword.empty()) return 0;
+  HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
+  HBSerialKey<7> extension;
+  DBPrivilegeExtensionsCatalog& extensions = fileUser.GetPrivilegeExtensionsCatalog();
+  if (!extensions.GetKeyByName(keyword, extension)) return kErrorAccessDenied;
+  DBPrivilegeExtensions const found(extensions, extension);  // the list of names has no digest
+  return found.GetName().CaseInsensitiveEqual(keyword) && found.IsPrivilegeSetInList(set)
+             ? 0
+             : kErrorAccessDenied;
+}
+
 // Every login ends here: 0 and the account, or why not. A host takes whoever logs in for the one who is there from then on, unless this only
 // checks him.
 DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, HBAbstractKey& account,
@@ -89,24 +142,12 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
   if (type == DBAuthenticationInfo::kOAuth) {
     if (DBError const error = RenewOAuth(fileUser, credentials); error != 0) return error;
   }
-  // No account has longer ones. But some clients send a token in the place of a name.
-  auto const isTooLong = [](unistring const& text) {
-    return Unicode::CountGraphemes(text) > DBCatalogMember::kMaxNameLength;
-  };
-  std::uint64_t expiry = 0;
-  bool const isToken = type == DBAuthenticationInfo::kNameAndPassword && credentials.GetAccountType() == 0 &&
-                       isTooLong(credentials.GetUserNameW());
-  if (isToken && ZORO::GetInstance().GetTokenExpiration(credentials.GetUserNameW().ToUTF8(), expiry) != 0)
-    return kErrorInvalidName;
-  if (isToken && fileUser.GetHost() && !fileUser.GetHost()->GetIdentity().takesToken)
-    return kErrorWrongAccount;
-  if (!isToken && isTooLong(credentials.GetPassword())) return kErrorWrongAccount;
+  if (DBError const error = CheckForm(fileUser, credentials); error != 0) return error;
   if (DBHost* const host = fileUser.GetHost()) {
     if (type == DBAuthenticationInfo::kDefaultAdministrator) return kErrorWrongAccount;
     return onlyChecks ? host->CheckLogin(fileUser, credentials, account)
                       : host->Login(fileUser, credentials, newPassword, account);
   }
-  DBError error;
   // A host's own. Anybody can make such credentials, so elsewhere they open nothing.
   if (type == DBAuthenticationInfo::kDefaultAdministrator) {
     if (ApplicationInfo::GetApplicationType() != ApplicationInfo::kServer &&
@@ -115,20 +156,13 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     account = KIndex;
     return 0;
   }
-  // A guest goes on under the name by which he came. His account may have another one since, and somebody else his.
-  if (newPassword && fileUser.GetGuest() && IsSameUser(credentials, fileUser.GetAuthenticationInfo())) {
-    DBUserAccount const own(fileUser, fileUser.GetUserAccountKey());
-    bool const isRenamed = !own.GetName().CaseInsensitiveEqual(credentials.GetUserNameW());
-    DBError const known =
-        isRenamed ? own.TestQNPassword(credentials.GetPassword(), false) : DBError(kErrorWrongAccount);
-    if (known == 0 || known == kErrorPasswordExpired) {
-      DBAuthenticationInfo renamed(credentials);
-      renamed.SetToUserNamePassword(own.GetName(), credentials.GetPassword(), false);
-      return LoginFileUser(fileUser, renamed, account, newPassword);
-    }
+  if (unistring name; newPassword && FindNewName(fileUser, credentials, name)) {
+    DBAuthenticationInfo renamed(credentials);
+    renamed.SetToUserNamePassword(name, credentials.GetPassword(), false);
+    return LoginFileUser(fileUser, renamed, account, newPassword);
   }
-  DBUserAccountCatalog::ExternalAuthenticator const external =
-      DBUserAccountCatalog::GetExternalAuthenticator();
+  DBError error;
+  auto const external = DBUserAccountCatalog::GetExternalAuthenticator();
   if (!external || type == DBAuthenticationInfo::kGuest || newPassword) {
     error = DBUserAccountCatalog::InternalAuthenticator(&fileUser, credentials, account);
     if (newPassword) {
@@ -137,28 +171,10 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
       if (error != 0) return error;
     }
   }
-  if (external && type != DBAuthenticationInfo::kGuest) {
-    // It hears the password that counts by now. Other files may still have the former one, by which this one's user comes there.
-    unistringSecure const former(credentials.GetPassword());
-    if (newPassword) credentials.SetNewPassword(*newPassword);
-    error = external(&fileUser, credentials, account, 0, fileUser.GetGuest());
-    if (newPassword) credentials.SetNewPassword(former.Get());
-    // It may know nothing of what the file says about the account.
-    if (error == 0 && !DBUserAccount(fileUser.GetUserAccountCatalog(), account).IsEnabled())
-      error = kErrorAccountInactive;
-  }
+  if (external && type != DBAuthenticationInfo::kGuest)
+    error = AskAuthenticator(external, fileUser, credentials, account, newPassword);
   if (error == kErrorNextLoginStep) error.Set(DBNextLoginStep(credentials));
-  if (error != 0 || credentials.GetPrivilegeExtension().empty()) return error;
-
-  HBSerialKey<7> const set = DBUserAccount(fileUser.GetUserAccountCatalog(), account).GetPrivilegesKey();
-  HBSerialKey<7> extension;
-  DBPrivilegeExtensionsCatalog& extensions = fileUser.GetPrivilegeExtensionsCatalog();
-  if (!extensions.GetKeyByName(credentials.GetPrivilegeExtension(), extension)) return kErrorAccessDenied;
-  DBPrivilegeExtensions const found(extensions, extension);  // the list of names has no digest
-  return found.GetName().CaseInsensitiveEqual(credentials.GetPrivilegeExtension()) &&
-                 found.IsPrivilegeSetInList(set)
-             ? 0
-             : kErrorAccessDenied;
+  return error != 0 ? error : CheckExtension(fileUser, credentials.GetPrivilegeExtension(), account);
 }
 
 }  // namespace
