@@ -676,7 +676,15 @@ public:
   Attempt(Attempt const&) = delete;
   Attempt& operator=(Attempt const&) = delete;
 
+  // The steps. Where the files can't be opened, or are lost again, all waits for the next attempt. An error of RestoreWork only tells of
+  // something that is not as it was.
+  DBError OpenFiles(std::vector<unistring> const& lines);
+  DBError RestoreWork();
+  DBError FindLoss(bool areOpen) const;
+  void LetGoOfReferred();
+
   Task task{kRestoringSession, Task::kCancellable, 0, 0};
+  bool isDamaged = false;  // something that was saved, which the others can do without
   bool isOpen = false;
 
 private:
@@ -707,6 +715,82 @@ bool Has(std::vector<std::shared_ptr<DBFileUser>> const& list, std::shared_ptr<D
 
 }  // namespace
 
+// Each line has one of them.
+DBError DBSession::Hibernation::Attempt::OpenFiles(std::vector<unistring> const& lines) {
+  constexpr std::size_t kFirstFile = 2;
+  DBError error;
+  for (std::size_t i = kFirstFile; error == 0 && i < lines.size(); ++i) {
+    Line line;
+    if (!task.Continue()) {
+      error = kErrorCancelled;
+    } else if (!line.Read(lines[i])) {
+      isDamaged = isDamaged || !lines[i].empty();
+    } else if (Error const obstacle = line.FindObstacle(); obstacle != 0) {
+      error = DBError(obstacle);
+    } else if (Error const opened = OpenSaved(line, mState.tempFile); opened == kErrorReadWrite) {
+      error = DBError(opened);  // or the process has hardly a descriptor left
+    } else {
+      if (opened == 0) error = mSession.RestoreFileUser(mState.restored);
+      isDamaged = isDamaged || opened != 0;  // also when somebody has cleared the folder where it lay
+      // Others don't wait for a disk that may never work again.
+      if (error != 0 && HBPosition(mState.tempFile.get(), KNull).NodeExists(PathOf(KEnd))) {
+        error = 0;
+        isDamaged = true;
+      }
+      mState.tempFile.reset();
+    }
+  }
+  return error;
+}
+
+// What their user had there: variables, found sets, transactions.
+DBError DBSession::Hibernation::Attempt::RestoreWork() {
+  DBError error;
+  std::vector<std::weak_ptr<DBFileUser>> const opened(mState.restored.begin(), mState.restored.end());
+  for (std::size_t i = 0; i < opened.size(); ++i) {
+    std::shared_ptr<DBFileUser> const fileUser = opened[i].lock();
+    if (!fileUser || !Has(mState.restored, fileUser)) continue;  // whoever heard of another one has closed it
+    HBPosition own(fileUser->GetTempFile(), KNull);
+    if (auto const found = mState.seconds.find(i); found != mState.seconds.end()) {
+      HBPosition const second(found->second.get(), KNull);
+      isDamaged |= !own.CopyFrom(second, KHibernation, 0, nullptr) || !RestoreSets(second, own);
+    }
+    std::uint32_t flags = 0;
+    if (own.GetSwapped(PathOf(KFlags), flags)) fileUser->mOpeningFlags |= flags & kKeptFlags;
+    HBCharIStream stream(own, PathOf(KType));
+    DBError const restored = fileUser->RestoreFromHibernation(stream);
+    if (restored == kErrorDiskFull || restored == kErrorCannotStoreFile) mSession.PostponeRestoring(restored);
+    error.Set(restored);
+    stream.Disassociate();
+    own.Delete(KHibernation);
+  }
+  return error;
+}
+
+// Why all of it waits for the next attempt. A host that was lost again can't have shown all fields, nor taken all that was entered; nor can
+// a disk.
+DBError DBSession::Hibernation::Attempt::FindLoss(bool areOpen) const {
+  if (mState.postponedBy != 0) return mState.postponedBy;
+  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->IsOpen(); };
+  auto const lost = std::find_if(mState.restored.begin(), mState.restored.end(), isLost);
+  if (!areOpen || lost == mState.restored.end()) return 0;
+  return (*lost)->IsRemote() ? DBError(kErrorHostLost) : (*lost)->WhyClosed();
+}
+
+// Files that others refer to are open for as long as these.
+void DBSession::Hibernation::Attempt::LetGoOfReferred() {
+  std::vector<std::shared_ptr<DBFileUser>> kept;  // whoever breaks off here still gives up all
+  for (std::shared_ptr<DBFileUser> const& fileUser : mState.restored) {
+    bool isReferred = false;
+    for (std::shared_ptr<DBFileUser> const& other : mSession.GetFileUserListCopy()) {
+      if (fileUser->GetOpeningFlags() & kOpenForReference && other != fileUser)
+        isReferred |= other->GetFileRefCatalog().Find(*fileUser) != nullptr;
+    }
+    if (!isReferred) kept.push_back(fileUser);
+  }
+  mState.restored = std::move(kept);
+}
+
 DBError DBSession::RestoreFromHibernation() {
   // Two who go on with the same work would both commit it.
   File claim(GetStatePath());
@@ -727,75 +811,17 @@ DBError DBSession::RestoreFromHibernation() {
   state.minutesAway = now < saved ? kLongAway : (now - saved) / kSecondsAMinute;
   if (Directory const folder = lines.size() > 1 ? FindSessionFolder(lines[1]) : Directory(); folder.IsSet())
     mTempFolder = folder;
-  DBError error;
-  bool isDamaged = false;
-  for (std::size_t i = 2; error == 0 && i < lines.size(); ++i) {
-    Line line;
-    if (!attempt.task.Continue()) {
-      error = kErrorCancelled;
-    } else if (!line.Read(lines[i])) {
-      isDamaged = isDamaged || !lines[i].empty();
-    } else if (Error const obstacle = line.FindObstacle(); obstacle != 0) {
-      error = DBError(obstacle);
-    } else if (Error const opened = OpenSaved(line, state.tempFile); opened == kErrorReadWrite) {
-      error = DBError(opened);  // or the process has hardly a descriptor left
-    } else {
-      if (opened == 0) error = RestoreFileUser(state.restored);
-      isDamaged = isDamaged || opened != 0;  // also when somebody has cleared the folder where it lay
-      // Others don't wait for a disk that may never work again.
-      if (error != 0 && HBPosition(state.tempFile.get(), KNull).NodeExists(PathOf(KEnd))) {
-        error = 0;
-        isDamaged = true;
-      }
-      state.tempFile.reset();
-    }
-  }
-  bool isOpen = error == 0;
-  std::vector<std::weak_ptr<DBFileUser>> const opened(state.restored.begin(), state.restored.end());
-  for (std::size_t i = 0; isOpen && i < opened.size(); ++i) {
-    std::shared_ptr<DBFileUser> const fileUser = opened[i].lock();
-    if (!fileUser || !Has(state.restored, fileUser)) continue;  // whoever heard of another one has closed it
-    HBPosition own(fileUser->GetTempFile(), KNull);
-    if (auto const found = state.seconds.find(i); found != state.seconds.end()) {
-      HBPosition const second(found->second.get(), KNull);
-      isDamaged |= !own.CopyFrom(second, KHibernation, 0, nullptr) || !RestoreSets(second, own);
-    }
-    std::uint32_t flags = 0;
-    if (own.GetSwapped(PathOf(KFlags), flags)) fileUser->mOpeningFlags |= flags & kKeptFlags;
-    HBCharIStream stream(own, PathOf(KType));
-    DBError const restored = fileUser->RestoreFromHibernation(stream);
-    if (restored == kErrorDiskFull || restored == kErrorCannotStoreFile) PostponeRestoring(restored);
-    error.Set(restored);
-    stream.Disassociate();
-    own.Delete(KHibernation);
-  }
+  DBError error = attempt.OpenFiles(lines);
+  bool const areOpen = error == 0;
+  if (areOpen) error = attempt.RestoreWork();
   // Only now has no set a former number any more, which another new record may have got.
   for (std::shared_ptr<DBFileUser> const& fileUser : GetFileUserListCopy()) AddMovedRows(*fileUser);
-  if (state.postponedBy != 0) {
-    isOpen = false;
-    error = state.postponedBy;
-  }
-  // A host that was lost again can't have shown all fields, nor taken all that was entered; nor can a disk.
-  auto const isLost = [](std::shared_ptr<DBFileUser> const& fileUser) { return !fileUser->IsOpen(); };
-  auto const lost = std::find_if(state.restored.begin(), state.restored.end(), isLost);
-  if (isOpen && lost != state.restored.end()) {
-    isOpen = false;
-    error = (*lost)->IsRemote() ? DBError(kErrorHostLost) : (*lost)->WhyClosed();
-  }
-  if (isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
+  DBError const loss = attempt.FindLoss(areOpen);
+  if (loss != 0) error = loss;
+  if (attempt.isDamaged) error.Set(DBError(kErrorNeedsRecovery));  // the others are open
   // A host may be out of reach for the moment: what was entered is still there for the next attempt.
-  if (!isOpen) return error;
-  // These are open for as long as those that refer to them.
-  std::vector<std::shared_ptr<DBFileUser>> kept;  // whoever breaks off here still gives up all
-  for (std::shared_ptr<DBFileUser> const& fileUser : state.restored) {
-    bool isReferred = false;
-    for (std::shared_ptr<DBFileUser> const& other : GetFileUserListCopy()) {
-      if (fileUser->GetOpeningFlags() & kOpenForReference && other != fileUser)
-        isReferred |= other->GetFileRefCatalog().Find(*fileUser) != nullptr;
-    }
-    if (!isReferred) kept.push_back(fileUser);
-  }
-  state.restored = std::move(kept);
+  if (!areOpen || loss != 0) return error;
+  attempt.LetGoOfReferred();
   attempt.isOpen = true;
   DeleteHibernationState(true);
   if (mTempFolder.IsSet()) static_cast<void>(SessionFolders::Hold(mSessionId, mTempFolder));
