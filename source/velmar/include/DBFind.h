@@ -96,7 +96,6 @@ public:
   DBFinder* Save(std::unique_ptr<DBFinder> finder);  // finders belong to the find
   std::vector<std::unique_ptr<DBFindRow>> const& GetRequests() const noexcept { return mRequests; }
   bool IsEmpty() const noexcept { return mRequests.empty(); }
-  std::size_t CountFinders() const noexcept { return mFinders.size(); }
   bool OnlyComparesRecords() const;  // with each other, by a single criterion
   void Clear() noexcept;
   void Optimize();

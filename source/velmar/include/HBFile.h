@@ -410,7 +410,6 @@ private:
   std::atomic<HBTranLogManager*> mTLManager{nullptr};
   std::atomic<std::uint32_t> mTLUseCount{0};
   std::atomic<std::uint64_t> mLoggedSCN{0};
-  std::atomic<std::uint64_t> mLogSCN{0};
   std::atomic<std::uint32_t> mFlushSequence{0};
   std::atomic<std::uint64_t> mFlushedSCN{0};
   std::atomic<std::uint64_t> mFlushSCNMin{0};
