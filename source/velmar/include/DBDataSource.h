@@ -132,7 +132,7 @@ public:
   enum WriteFlags : std::uint32_t {
     kOverwrite = 1,  // what others have changed since it was read; else 512
     kEachAlone = 2,  // each record is saved at once, or refused
-    kTakesBack = 4,  // 3, and nothing is written: the table couldn't take it back when another record is refused
+    kTakesBack = 4,  // 3, and nothing is written: the table couldn't take it back when another one is refused
   };
   virtual DBError CreateRecords(HBSerialKey<5> const& table, std::uint32_t count, HBSerialKey<9>& first) = 0;
   virtual DBError ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table,

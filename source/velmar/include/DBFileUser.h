@@ -181,7 +181,7 @@ public:
   unistring const& GetUserNameW() const { return GetAuthenticationInfo().GetUserNameW(); }
   virtual HBAbstractKey const& GetUserAccountKey() const { return mAccountKey; }
   bool HasAccount(HBAbstractKey const& account) const;  // for other threads, while somebody may log in
-  virtual DBPrivileges const* GetPrivileges() const;  // as its account has them now
+  virtual DBPrivileges const* GetPrivileges() const;    // as its account has them now
   virtual bool HasGlobalAccess() const;
   bool IsGivenFullAccess() const noexcept { return mIsGivenFullAccess; }  // by a script: see SetPrivileges
   virtual bool HasAccess(std::uint16_t options) const;  // any of the privilege set's options

@@ -736,8 +736,7 @@ DBError DBHostedFile::Upload(DBFileUser const& fileUser, HBAbstractKey const& ke
   if (!fileUser.GetTempFile()->IsOpen()) return kErrorReadWrite;
   HBPosition const own(fileUser.GetTempFile(), KNull);
   auto const upload = [&](HBPosition const& values) {
-    return Note(
-        DBError(AskPatiently([&] { return RCUploadWithLock(fileUser).Call(values, key, key); })));
+    return Note(DBError(AskPatiently([&] { return RCUploadWithLock(fileUser).Call(values, key, key); })));
   };
   HBKey<255> table(KNull);
   key.Extract(table, 1);
