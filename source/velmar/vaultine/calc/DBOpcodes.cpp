@@ -6,8 +6,8 @@
 namespace Velmar {
 
 // A new function is a row in the table of its kind, beside its code, and its texts in resources/English.txt:
-// names, prototypes and descriptions, under its number or, from 1000 on, its place in the group of that. Here
-// are the rows that have no code of their own.
+// names, prototypes and descriptions, under its number or, from 1000 on, its place in the group of that. No other
+// row has its number, and none of kTokens. Here are the rows that have no code of their own.
 
 namespace {
 
