@@ -690,6 +690,32 @@ DBError Store(std::vector<Part> const& parts, HBPosition const& held, DBTransact
   return error;
 }
 
+// Under a login that he has lost since.
+bool WasStoredForLost(std::vector<Part> const& parts) {
+  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
+  return std::any_of(parts.begin(), parts.end(), [&](Part const& part) {
+    return part.commit != 0 && host->GetIndex().WasStoredForLost(part.guest->GetId(), part.commit);
+  });
+}
+
+// Who has not looked at new definitions yet does that first, and comes back.
+DBError Begin(std::vector<Part> const& parts, bool onlyAsks) {
+  DBError error;
+  for (Part const& part : parts) {
+    part.guest->GetGivenRows().NoteBegun(part.commit);
+    if (!onlyAsks && part.guest->GetNews().HasDefinitions()) error = kErrorTableInUse;
+  }
+  return error;
+}
+
+// With its records go the tables, of which only the guest has known until when he needs them.
+void EndLocks(std::vector<Part> const& parts, std::uint32_t transaction) {
+  for (Part const& part : parts) {
+    NetGuestId const& id = part.guest->GetId();
+    DBLockMgr::Get().LocalKillAllLocks({id.session, transaction, id.connection, true}, id.file, false);
+  }
+}
+
 }  // namespace
 
 void RCCommitRecords::PerformOperation() {
@@ -701,9 +727,7 @@ void RCCommitRecords::PerformOperation() {
   bool hasRecords = false;  // else he asks about an earlier one
   bool isInDoubt = false;
   bool const onlyAsks = HBPosition(*held).NodeExists(KStatus);  // whether that one was stored
-  std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  for (Part const& part : parts) {
-    if (part.commit == 0 || !host->GetIndex().WasStoredForLost(part.guest->GetId(), part.commit)) continue;
+  if (WasStoredForLost(parts)) {
     mRefused.code = kErrorNotUnique;
     return;
   }
@@ -718,14 +742,7 @@ void RCCommitRecords::PerformOperation() {
       mRefused.code = kErrorNotUnique;
       return;
     }
-    if (turns) {
-      error = 0;
-      for (Part const& part : parts) {
-        part.guest->GetGivenRows().NoteBegun(part.commit);
-        bool const looksFirst = !onlyAsks && part.guest->GetNews().HasDefinitions();
-        if (looksFirst) error = kErrorTableInUse;
-      }
-    }
+    if (turns) error = Begin(parts, onlyAsks);
     if ((mFlags & kBringsRecords) && !records) error = kErrorFileClosed;
     if (error == 0) {
       auto const adopt = [&] { return AdoptParts(parts, transaction, records.get(), holds, refused); };
@@ -752,13 +769,9 @@ void RCCommitRecords::PerformOperation() {
                                 return part.GetFileUser().HasFile() && !part.GetFileUser().IsOpen();
                               });
   if (isInDoubt || hasLostItsFile) guest->GetConnection().Disconnect();
-  // With its records go the tables, of which only the guest has known until when he needs them.
   if (error == 0) {
     if (onlyAsks) mRefused.code = kErrorMissing;  // nor does the file know of it
-    for (Part const& part : parts) {
-      NetGuestId const& id = part.guest->GetId();
-      DBLockMgr::Get().LocalKillAllLocks({id.session, mTransaction, id.connection, true}, id.file, false);
-    }
+    EndLocks(parts, mTransaction);
     return;
   }
   DebugPrint(43) << "RCCommitRecords refused with " << error.GetCode();
