@@ -86,7 +86,7 @@ private:
   std::shared_ptr<DBFileUser> files[2];
 };
 
-// The folder of both. They are made by another process, so that this one opens them as it would find them, or forks without an engine.
+// The folder of both, as a process that has ended left them.
 struct MadeAccounts : TestFolder {
   MadeAccounts() {
     EXPECT_EQ(WaitForProcess(StartProcess([&] { return TwoAccounts(GetPath()).Make() ? 0 : 1; })), 0);
