@@ -1,6 +1,9 @@
 #include <pthread.h>
+#include <sys/resource.h>
 
+#include <array>
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -19,6 +22,7 @@
 #include "support/Task.h"
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/remote/GuestNews.h"
+#include "vaultine/sql/SqlParser.h"
 
 #ifndef VELMAR_SANITIZED
 
@@ -87,6 +91,51 @@ protected:
   DBTransaction transaction;
   Task task{0, Task::kCancellable, 0, 0};
 };
+
+// How many pieces of a kilobyte this process needs, which has no other memory, to read a statement.
+int CountPieces(std::u16string const& sql) {
+  struct Piece {
+    Piece* former;
+    char rest[1000];
+  };
+  constexpr int kMost = 1000;
+  for (int count = 0; count < kMost; count += 4) {
+    Piece* last = nullptr;
+    auto const take = [&] {
+      void* const memory = std::malloc(sizeof(Piece));
+      if (memory) last = new (memory) Piece{last, {}};
+      return memory != nullptr;
+    };
+    SqlParser::GiveBack(SqlParser::Borrow());  // one waits for it
+    for (int i = 0; i < kMost; ++i) take();
+    rlimit limit{};
+    ::getrlimit(RLIMIT_AS, &limit);
+    ::setrlimit(RLIMIT_AS, std::array{rlimit{0, limit.rlim_max}}.data());
+    while (take()) {
+    }
+    for (int i = 0; i < count; ++i) std::free(std::exchange(last, last->former));
+    bool isRead = false;
+    try {
+      std::unique_ptr<SqlParser> const parser = SqlParser::Borrow();
+      std::vector<Token> tokens;
+      ANTLR3_BASE_TREE_struct* root = nullptr;
+      isRead =
+          parser->ReadTokens(sql, tokens) == 0 && parser->MakeTree(TokenList(std::move(tokens)), root) == 0;
+    } catch (std::bad_alloc const&) {
+    }
+    while (last) std::free(std::exchange(last, last->former));
+    ::setrlimit(RLIMIT_AS, &limit);
+    if (isRead) return count;
+  }
+  return 0;
+}
+
+// The grammar's runtime doesn't look whether it gets any.
+TEST(SqlParserTest, ProcessesWithoutMemoryGoOn) {
+  std::u16string sql = u"SELECT name FROM items WHERE id = 1";
+  for (int i = 0; i < 20; ++i) sql += u" AND (id + 1) = 2";
+  EXPECT_EXIT(std::_Exit(CountPieces(sql) > 20 ? 0 : 1), ::testing::ExitedWithCode(0), "");
+}
 
 TEST_F(VQLScarceMemoryTest, StatementsAreRead) {
   Ask("CREATE TABLE items (id INT, name VARCHAR)");

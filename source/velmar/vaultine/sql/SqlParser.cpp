@@ -1,12 +1,11 @@
 #include "vaultine/sql/SqlParser.h"
 
-#include <cstdlib>
 #include <limits>
 #include <mutex>
-#include <new>
 
 #include "support/Locks.h"
 #include "vaultine/sql/Messages.h"
+#include "vaultine/sql/Sql.h"
 
 // Last, since they make macros of the grammar's words.
 #include "VQLSQLLexer.h"
@@ -15,28 +14,6 @@
 namespace VQL {
 
 namespace {
-
-// Objects of the runtime are freed through themselves.
-struct Free {
-  template <class Object>
-  void operator()(Object* object) const {
-    object->free(object);
-  }
-  void operator()(ANTLR3_INPUT_STREAM* input) const { input->close(input); }
-};
-
-// So many tokens take no more memory than the runtime has from its start. It keeps all of it.
-constexpr std::size_t kFewTokens = 256;
-
-// The runtime does not look whether it gets its memory, so there has to be enough for the longest way of a token
-// through the grammar.
-void RequestMemory(std::size_t tokens) {
-  constexpr std::size_t kAtStart = 4 << 20;
-  constexpr std::size_t kForToken = 4 << 10;
-  void* volatile const memory = std::malloc(kAtStart + tokens * kForToken);
-  std::free(memory);
-  if (!memory) throw std::bad_alloc();
-}
 
 // Those that wait for the next statement.
 class IdleParsers {
@@ -70,6 +47,7 @@ IdleParsers& GetIdleParsers() {
 
 struct SqlParser::Runtime {
   explicit Runtime(SqlParser& owner);
+  ~Runtime() { parser->trials.~Trials(); }  // all else lies in the memory of the grammar
   void SetText(std::u16string_view text) const;
   void SetTokens(TokenList const& tokens);
 
@@ -102,30 +80,24 @@ struct SqlParser::Runtime {
   }
   void MakeStream();
 
-  std::unique_ptr<ANTLR3_INPUT_STREAM, Free> input;
-  std::unique_ptr<VQLSQLLexer, Free> lexer;
+  ANTLR3_INPUT_STREAM* input;
+  VQLSQLLexer* lexer;
   ANTLR3_COMMON_TOKEN_STREAM common{};
   ANTLR3_TOKEN_STREAM stream{};
   ANTLR3_INT_STREAM types{};
   std::vector<ANTLR3_COMMON_TOKEN> tokens;
   std::size_t at = 0;
-  std::unique_ptr<VQLSQLParser, Free> parser;
+  VQLSQLParser* parser;
 };
 
 SqlParser::Runtime::Runtime(SqlParser& owner) {
   static char16_t nothing[] = u" ";
   static char name[] = "VQLInputStream";
-  auto const check = [](auto const& made) {
-    if (!made) throw std::bad_alloc();
-  };
-  input.reset(antlr3StringStreamNew(reinterpret_cast<pANTLR3_UINT8>(nothing), ANTLR3_ENC_UTF16,
-                                    sizeof(char16_t), reinterpret_cast<pANTLR3_UINT8>(name)));
-  check(input);
-  lexer.reset(VQLSQLLexerNewSSD(input.get(), nullptr));
-  check(lexer);
+  input = antlr3StringStreamNew(reinterpret_cast<pANTLR3_UINT8>(nothing), ANTLR3_ENC_UTF16, sizeof(char16_t),
+                                reinterpret_cast<pANTLR3_UINT8>(name));
+  lexer = VQLSQLLexerNewSSD(input, nullptr);
   MakeStream();
-  parser.reset(VQLSQLParserNewSSD(&common, nullptr));
-  check(parser);
+  parser = VQLSQLParserNewSSD(&common, nullptr);
   for (ANTLR3_BASE_RECOGNIZER* const recognizer : {lexer->pLexer->rec, parser->pParser->rec}) {
     recognizer->displayRecognitionError = CaptureError;
     recognizer->state->userp = &owner;
@@ -165,15 +137,15 @@ void SqlParser::Runtime::SetText(std::u16string_view text) const {
   if (text.starts_with(kByteOrderMark)) text.remove_prefix(1);
   input->data = const_cast<char16_t*>(text.data());
   input->sizeBuf = static_cast<ANTLR3_UINT32>(text.size() * sizeof(char16_t));
-  input->reset(input.get());
-  input->setCharPositionInLine(input.get(), 0);  // the runtime begins the first line one before it
+  input->reset(input);
+  input->setCharPositionInLine(input, 0);  // the runtime begins the first line one before it
 }
 
 void SqlParser::Runtime::SetTokens(TokenList const& list) {
   ANTLR3_COMMON_TOKEN token{};
   antlr3SetTokenAPI(&token);
   token.factoryMade = ANTLR3_TRUE;
-  token.input = input.get();
+  token.input = input;
   token.strFactory = input->strFactory;
   tokens.clear();
   tokens.reserve(list.CountShown());
@@ -192,7 +164,10 @@ void SqlParser::Runtime::SetTokens(TokenList const& list) {
 
 // --- Parsers -----------------------------------------------------------------------------------------------
 
-SqlParser::SqlParser() : mRuntime((RequestMemory(0), std::make_unique<Runtime>(*this))) {}
+SqlParser::SqlParser() : mMemory(GetMostMemory()) {
+  GrammarMemory::Use const use(mMemory);
+  mRuntime = std::make_unique<Runtime>(*this);
+}
 SqlParser::~SqlParser() = default;
 
 std::unique_ptr<SqlParser> SqlParser::Borrow() {
@@ -200,14 +175,15 @@ std::unique_ptr<SqlParser> SqlParser::Borrow() {
   return parser ? std::move(parser) : std::make_unique<SqlParser>();
 }
 
-// After an error the runtime is not what it was.
+// After an error the runtime is not what it was. It also gives no memory back, and so goes when its first is used up.
 void SqlParser::GiveBack(std::unique_ptr<SqlParser> parser) noexcept {
-  if (!parser->mError && parser->mTokenCount < kFewTokens) GetIdleParsers().Add(parser);
+  if (!parser->mError && parser->mMemory.GetSize() < GrammarMemory::kAtStart) GetIdleParsers().Add(parser);
 }
 
 DBError SqlParser::ReadTokens(std::u16string_view text, std::vector<Token>& tokens) {
   if (text.size() > std::numeric_limits<std::int32_t>::max() / sizeof(char16_t)) return kErrorOutOfMemory;
   tokens.reserve(text.size() / 3 + 16);  // mostly enough
+  GrammarMemory::Use const use(mMemory);
   mRuntime->SetText(text);
   ANTLR3_RECOGNIZER_SHARED_STATE& state = *mRuntime->lexer->pLexer->rec->state;
   ANTLR3_INPUT_STREAM const& input = *mRuntime->input;
@@ -216,6 +192,7 @@ DBError SqlParser::ReadTokens(std::u16string_view text, std::vector<Token>& toke
     if (token.type == ANTLR3_TOKEN_EOF) break;
     // The runtime counts bytes from the beginning of the memory, up to the last one of a token.
     if (token.channel != HIDDEN) {
+      if (tokens.size() > GetMostMemory() / sizeof(Token)) return kErrorOutOfMemory;
       auto const size = static_cast<std::size_t>(token.stop + 1 - token.start) / sizeof(char16_t);
       tokens.push_back({token.type,
                         {reinterpret_cast<char16_t const*>(token.start), size},
@@ -230,12 +207,12 @@ DBError SqlParser::ReadTokens(std::u16string_view text, std::vector<Token>& toke
 }
 
 DBError SqlParser::MakeTree(TokenList const& tokens, ANTLR3_BASE_TREE_struct*& root) {
-  std::size_t const count = tokens.CountShown();
-  mTokenCount += count;
-  if (mTokenCount > kFewTokens) RequestMemory(count);
+  constexpr std::size_t kForToken = 1 << 10;  // mostly more
+  if (tokens.CountShown() > GetMostMemory() / kForToken) return kErrorOutOfMemory;
+  GrammarMemory::Use const use(mMemory);
   mRuntime->SetTokens(tokens);
   VQLSQLParser& parser = *mRuntime->parser;
-  parser.trials->Reset(count);
+  parser.trials.Reset(tokens.CountShown());
   root = parser.sql_statement(&parser).tree;
   if (!parser.isTooDeep) return 0;
   mError.emplace();

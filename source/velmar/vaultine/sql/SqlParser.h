@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "vaultine/sql/SqlTree.h"
+#include "vaultine/sqlgrammar/GrammarMemory.h"
 
 namespace VQL {
 
@@ -30,9 +31,9 @@ public:
 
 private:
   struct Runtime;
-  std::unique_ptr<Runtime> const mRuntime;
+  GrammarMemory mMemory;
+  std::unique_ptr<Runtime> mRuntime;
   std::optional<VQLError::Place> mError;
-  std::size_t mTokenCount = 0;  // that it has read until now
 };
 
 }  // namespace VQL

@@ -18,6 +18,11 @@
 
 namespace VQL {
 
+std::uint64_t GetMostMemory() {
+  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 2;
+  return most != 0 ? most : ~std::uint64_t{0};
+}
+
 namespace {
 
 // Keeps the last error that a commit meets, and goes on.
@@ -48,13 +53,7 @@ DBError Commit(DBTransaction& transaction, Query::QueryType type) {
   return rows > 0 && transaction.GetAbortedRowCount() >= rows ? DBError(errors.GetError()) : DBError();
 }
 
-// A result may be larger than memory, but what an application gets of it lies there. The system would end the application for
-// too much.
-std::uint64_t GetMostMemory() {
-  static std::uint64_t const most = (Machine::GetPhysicalMemorySize() << 20) / 2;
-  return most != 0 ? most : ~std::uint64_t{0};
-}
-
+// A result may be larger than memory, but what an application gets of it lies there.
 void CheckMemory(std::uint64_t bytes) {
   if (bytes > GetMostMemory()) throw std::bad_alloc();
 }

@@ -31,8 +31,12 @@ static ANTLR3_UCHAR LookAhead(pANTLR3_INT_STREAM stream, ANTLR3_INT32 count) {
   if (instream->encoding == ANTLR3_ENC_UTF16) instream->istream->_LA = LookAhead;
 }
 
+@lexer::preincludes {
+#include "vaultine/sqlgrammar/GrammarMemory.h"
+}
 @parser::preincludes {
 #include "support/Thread.h"
+#include "vaultine/sqlgrammar/GrammarMemory.h"
 #include "vaultine/sqlgrammar/Trials.h"
 }
 
@@ -54,24 +58,24 @@ static ANTLR3_UCHAR LookAhead(pANTLR3_INT_STREAM stream, ANTLR3_INT32 count) {
 
 static void VQLSQLParserFree(pVQLSQLParser ctx);
 static void FreeWithTrials(pVQLSQLParser ctx) {
-  delete ctx->trials;
+  ctx->trials.~Trials();
   VQLSQLParserFree(ctx);
 }
 }
 
 @parser::context {
   ANTLR3_BOOLEAN isTooDeep;
-  VQL::Trials* trials;
+  VQL::Trials trials;
 }
 @parser::apifuncs {
-  ctx->trials = new VQL::Trials;
+  new (&ctx->trials) VQL::Trials;
   ctx->free = FreeWithTrials;
 }
 
 // The runtime's own memory of trials forgets those that fail, and is slow in long texts.
 @parser::members {
 static bool WasTried(pVQLSQLParser ctx, unsigned rule) {
-  std::int32_t const end = ctx->trials->Begin(rule, INDEX());
+  std::int32_t const end = ctx->trials.Begin(rule, INDEX());
   if (end == VQL::Trials::kUntried) return false;
   if (end == VQL::Trials::kFailed) {
     FAILEDFLAG = ANTLR3_TRUE;
@@ -85,7 +89,7 @@ static bool WasTried(pVQLSQLParser ctx, unsigned rule) {
 #undef MEMOIZE
 #define HAVEPARSEDRULE(rule) WasTried(ctx, rule)
 #define MEMOIZE(rule, start) \
-  if (!HASFAILED()) ctx->trials->End(rule, start, INDEX())
+  if (!HASFAILED()) ctx->trials.End(rule, start, INDEX())
 }
 
 sql_statement : schema_statement^ EOF! | data_statement^ EOF! ;
