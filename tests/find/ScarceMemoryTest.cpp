@@ -11,15 +11,18 @@
 #include "../files/Accounts.h"
 #include "../records/LateIndex.h"
 #include "../support/RefusedMemory.h"
+#include "DBDamagedFile.h"
 #include "DBIndexDispatchQueueGroup.h"
 #include "DBIndexSet.h"
 #include "DBQuickFind.h"
+#include "DBRelation.h"
 #include "DBRequestSet.h"
 #include "DBSortTree.h"
 #include "DBTaskKind.h"
 #include "DBValueList.h"
 #include "RelatedRecords.h"
 #include "support/Digits.h"
+#include "support/DiskCache.h"
 #include "support/Task.h"
 #include "vaultine/schema/DBSchemaContext.h"
 
@@ -27,6 +30,7 @@
 
 namespace {
 thread_local int tRequests = -1;           // that still find memory; the next one finds none
+thread_local int tFurther = 0;             // nor do so many after it
 std::atomic<int> sRequestsOfWorkers = -1;  // as above, of all that sort and build indexes
 
 bool IsWorker() noexcept {
@@ -38,6 +42,7 @@ bool IsWorker() noexcept {
 
 bool IsMemoryRefused() noexcept {
   if (sRequestsOfWorkers >= 0 && IsWorker() && sRequestsOfWorkers-- == 0) return true;
+  if (tRequests == 0 && tFurther-- > 0) return true;
   return tRequests >= 0 && tRequests-- == 0;
 }
 
@@ -211,6 +216,52 @@ TEST_F(ScarceMemoryTest, NothingIsHalfOpen) {
   check(lists, [&] { return lists.Open(); });
   ASSERT_EQ(lists.Open(), 0);
   check(list, [&] { return list.Open(); });
+}
+
+// Whatever was begun ends where it is, and the process goes on.
+TEST_F(ScarceMemoryTest, NothingIsNeededToGiveUp) {
+  UniversalPath const path = engine.GetPath("Other.jkd12"), copy = engine.GetPath("Copy.jkd12");
+  DiskCache cache(1 << 20, 1 << 20);  // from which a file's pictures go with it
+  gSharedCacheManager = &cache;
+  auto const makeFile = [&] {
+    std::shared_ptr<DBFileUser> other;
+    return session.CreateFileUser(other, path);
+  };
+  auto const open = [&] {
+    std::shared_ptr<DBFileUser> other;
+    return session.OpenFileUser(other, copy);
+  };
+  auto const recover = [&] {
+    HRecoverStats stats;
+    return DBDamagedFile(copy).Recover(path, stats, nullptr);
+  };
+  HBSerialKey<5> const alone = Shop::AddOccurrence(u"Alone");
+  auto const relate = [&] {
+    DBSchema schema(*file);
+    DBError error = schema.Open();
+    if (error == 0) error = schema.GetRelationCatalog().Open();
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    if (error == 0) error = relation.Create();
+    return error == 0 ? relation.SetTables(alone, prices.alias) : error;
+  };
+  ASSERT_EQ(file->GetMainFile()->Copy(copy, file.get(), false), 0);
+  for (std::function<DBError()> const& work :
+       {std::function<DBError()>(makeFile), {open}, {recover}, {relate}}) {
+    bool wasScarce = true;
+    for (int requests = 0; wasScarce; requests += 1 + requests / 8) {
+      static_cast<void>(path.Delete());
+      tFurther = 10;
+      tRequests = requests;
+      try {
+        DBError const error = work();
+        EXPECT_TRUE(error == 0 || tFurther < 10) << requests << " " << error.GetCode();
+      } catch (std::bad_alloc const&) {
+      }
+      wasScarce = std::exchange(tRequests, -1) <= 0;
+    }
+  }
+  tFurther = 0;
+  gSharedCacheManager = nullptr;
 }
 
 // Whichever request finds none while an index is built: the file is sound, and others can change the field and its records.

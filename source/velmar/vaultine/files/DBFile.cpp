@@ -31,6 +31,7 @@ DBFile::DBFile(UniversalPath const& path, DBSession* session)
   mContainerUses->file = this;
 }
 DBFile::~DBFile() {
+  MemoryReserve const reserve;  // who can't open the file for want of it ends it, too
   mMasterLists.clear();
   if (mIdentifier != 0 && gSharedCacheManager)
     gSharedCacheManager->ClearCacheForPath(GetClientThumbNailPath(), true);

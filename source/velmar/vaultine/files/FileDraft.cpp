@@ -2,6 +2,7 @@
 
 #include "HBFile.h"
 #include "support/Directory.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -24,6 +25,7 @@ Error CreateEmpty(UniversalPath const& path) {
 
 FileDraft::~FileDraft() {
   if (!mPath.IsValid()) return;
+  MemoryReserve const reserve;  // it may not be finished for want of it
   FileDrafts::Delete(mPath);
   if (IsNameFree()) static_cast<void>(mName.Delete());
 }

@@ -5,6 +5,7 @@
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "HBStreams.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
 #include "vaultine/schema/KnownDefinitions.h"
@@ -316,6 +317,7 @@ DBError DBRelation::Duplicate(DBCatalogMember const& source) {
 // The graph has its way since it was set, and gets back the one of the outer edit, or of the file.
 void DBRelation::Abort() {
   if (!IsOpen()) return;
+  MemoryReserve const reserve;  // whoever lets go of it comes here, too
   Ends const edited = GetEnds();
   DBSchemaMember::Abort();
   if (GetEnds() == edited) return;

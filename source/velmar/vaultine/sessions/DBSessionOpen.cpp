@@ -724,6 +724,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   struct Failed {
     ~Failed() {
       if (!fileUser) return;
+      MemoryReserve const reserve;         // it may have failed for want of it
       static_cast<void>(owned.release());  // also when the application throws once it has made it
       fileUser->FlushCachedMembers();
       fileUser->mCredentials.Clear();
