@@ -207,6 +207,29 @@ TEST(RCGuestsThreadsTest, KeepNoHostFromItsEndWhenTheyStandStill) {
   patience = usual;
 }
 
+// Nothing of them is left when he has ended, though he had let all others go before.
+TEST(RCGuestsThreadsTest, LoseItWhenTheyComeWhileTheirHostEnds) {
+  struct LateGuest : OpenHouse {
+    bool MayPerform(RCTransaction const&) override { return true; }
+    void Disconnected(RCConnection& peer) override {
+      OpenHouse::Disconnected(peer);
+      if (lostGuests == 1) {
+        EXPECT_TRUE(guest.Connect(port));
+      }
+    }
+    TestGuest const guest;
+    int port = 0;
+  } late;
+  TestGuest const guest;
+  {
+    TestNetwork network(false);
+    network.stack.SetCallRules(&late);
+    late.port = RCNetworkStack::GetListeningPort();
+    ASSERT_TRUE(guest.Connect(late.port));
+  }
+  EXPECT_EQ(late.lostGuests, 2);
+}
+
 TEST(RCGuestsThreadsTest, HearWhatTheirHostHasToSay) {
   static std::atomic<int> sum = 0;
   TestProcess const guest([](TestProcess::Numbers const& test) {

@@ -385,11 +385,14 @@ Error RCNetworkStack::Uninitialize() {
     mBindingsEnded.wait(lock, [&] { return mBindThreads == 0; });
   }
   RCHerald::Get().Stop();
-  mConnections.RemoveAll();
-  RCTimeLimit::Hurry(kLongestFarewell);
-  RCSenders::ForCalls().Stop();
-  RCSenders::Get().Stop();
-  RCTimeLimit::Stop();
+  auto const endConnections = [&] {
+    mConnections.RemoveAll();
+    RCTimeLimit::Hurry(kLongestFarewell);
+    RCSenders::ForCalls().Stop();
+    RCSenders::Get().Stop();
+    RCTimeLimit::Stop();
+  };
+  endConnections();
   // Whoever still calls must not keep us. The ORB would keep the limit for all calls after the next start, too.
   omni_time_t const former = omni::orbParameters::clientCallTimeOutPeriod;
   omniORB::setClientCallTimeout(sPatience.answer);
@@ -397,6 +400,7 @@ Error RCNetworkStack::Uninitialize() {
   ORBFailure const failure = CallORB("RCNetworkStack::Uninitialize", "destroy", [&] {
     PortableServer::POAManager_var const manager = mHolder->adapter->the_POAManager();
     manager->deactivate(true, true);
+    endConnections();  // guests could still come, and what they have here must not outlive the engine
     mHolder->adapter->destroy(true, true);
   });
   if (mHolder->isOwn) result = DestroyORB(mHolder->orb);
