@@ -553,6 +553,37 @@ TEST_F(DBFindTest, FindsWhatAnOlderReleaseHasFiledOtherwise) {
   }
 }
 
+// There it stood in 1807, where other records may well belong.
+TEST_F(DBFindTest, FindsTheLastDayInFilesOfAnOlderRelease) {
+  AddFields({{u"Last day", kDataDate, 0, 0, u"Date ( 12 ; 31 ; Quantity )"},
+             {u"Last moment", kDataTimeStamp, 0, 0, u"Timestamp ( Date ( 12 ; 31 ; Quantity ) ; 86399 )"}});
+  for (char16_t const* const year : {u"9999", u"1807"}) AddOrder(u"Ann", year, u"1");
+  for (char16_t const* const name : {u"Last day", u"Last moment"}) {
+    HBSerialKey<5> const key(file->GetTableProxy(orders).GetFieldCatalog().GetKeyByName(name));
+    auto const find = [&](char16_t const* criterion) {
+      return Find(key, criterion, Locale(Locale::kExact), file->GetTableProxy(orders).GetMasterRecList(), 0);
+    };
+    ASSERT_EQ(find(u">2024-05-07"), "1");
+    DBIndexTree index(file->GetMainFile(), orders, key);
+    HBPosition entries;
+    ASSERT_TRUE(index.GetIndexPosition(entries, DBIndexTree::kByValue));
+    HBKey<255> last;
+    for (HBKey<255> next; entries.GetNext(next) != HBPosition::kNoNode;) last = next;
+    std::string bytes(reinterpret_cast<char const*>(last.GetKeyString()) + 2, last.Length() - 1u);
+    DBIndexChanges older;
+    older.Add(DBIndexTree::kByValue, bytes, 1, false);
+    older.Add(DBIndexTree::kByValue, bytes.replace(0, 3, "\x9C\x3F\x1F"), 1, true);
+    older.Sort();
+    index.Apply(older);
+    Reopen();
+    EXPECT_EQ(find(u">2024-05-07"), "1");
+    Reopen();
+    std::uint64_t const drops = DBIndexTree::GetDropCount();
+    EXPECT_EQ(find(u"<2024-05-07"), "2");
+    EXPECT_EQ(DBIndexTree::GetDropCount(), drops);
+  }
+}
+
 // A find may have been made before others delete its table: then there is none, and not one without a match.
 // With an index that was made meanwhile.
 TEST_F(DBFindTest, FindsRecordsThatAnEarlierReleaseHasHidden) {

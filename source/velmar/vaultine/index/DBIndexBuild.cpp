@@ -1,6 +1,7 @@
 #include "vaultine/index/DBIndexBuild.h"
 
 #include <mutex>
+#include <set>
 
 #include "DBFileUser.h"
 #include "DBRidList.h"
@@ -186,12 +187,15 @@ public:
     return all.GetAll().size();
   }
 
-  bool FilesAllUnder(HBAbstractKey const& key) {
+  bool FilesAllWithin(HBAbstractKey const& first, HBAbstractKey const& last) {
     DBIndexChanges& made = mParcels.front();
     Fill(made);
-    return mRowCount == std::count_if(made.GetAll().begin(), made.GetAll().end(), [&](auto const& change) {
-             return KeyOf<225>(made.GetKey(change)) == key;
-           });
+    std::set<std::uint64_t> within;
+    for (DBIndexChanges::Change const& change : made.GetAll()) {
+      HBKey<225> const key = KeyOf<225>(made.GetKey(change));
+      if (first <= key && key <= last) within.insert(change.row);
+    }
+    return mRowCount == static_cast<std::int64_t>(within.size());
   }
 
 private:
@@ -425,7 +429,9 @@ DBError DBIndexBuild::Run(Task& task, std::function<DBError()> const& keepCommit
   return 0;
 }
 
-bool DBIndexBuild::FilesAllUnder(HBAbstractKey const& key) { return mBuilder->FilesAllUnder(key); }
+bool DBIndexBuild::FilesAllWithin(HBAbstractKey const& first, HBAbstractKey const& last) {
+  return mBuilder->FilesAllWithin(first, last);
+}
 
 DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> const& field,
                   std::uint8_t kinds) {

@@ -26,8 +26,8 @@ public:
   // See DBIndexTree::Build. To end it nobody may commit, and the function sees to that.
   DBError Run(
       Task& task, std::function<DBError()> const& keepCommitsOff = [] { return DBError(); });
-  // Whether it would file each of its rows under a key. It builds nothing after that.
-  bool FilesAllUnder(HBAbstractKey const& key);
+  // Whether it would file each of its rows somewhere between two keys. It builds nothing after that.
+  bool FilesAllWithin(HBAbstractKey const& first, HBAbstractKey const& last);
 
 private:
   class Builder;

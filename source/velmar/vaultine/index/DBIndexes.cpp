@@ -269,11 +269,10 @@ public:
   }
 
   // Once the keys of a date or time were made of the whole timestamp that its field may have kept from the time when it was one of those.
-  // So it was filed as unreadable. A few records tell whether what is filed like that can be read.
+  // So it was filed as unreadable. And the year 9999, in which ends what has no end, was filed as 1807. A few records tell whether what is
+  // filed like that belongs there.
   bool IsOutdated(DBField const& field) override {
-    constexpr std::size_t kLookedAt = 100;
-    bool const isOfTime = field.GetDataType() == kDataDate || field.GetDataType() == kDataTime;
-    if (!isOfTime || !field.HasOptions(DBField::kIndexed)) return false;
+    if (!IsDateTimeType(field.GetDataType()) || !field.HasOptions(DBField::kIndexed)) return false;
     DBFileUser& fileUser = field.GetFileUser();
     HBSerialKey<5> const table = field.GetFieldCatalog().GetTableKey();
     if (IsTempTableKey(table) || !fileUser.HasFile()) return false;
@@ -284,14 +283,13 @@ public:
     HBPosition entries;
     if (!DBIndexTree::GetIndexPosition(entries, file, table, field.GetKey(), DBIndexTree::kByValue))
       return false;
-    std::vector<std::uint64_t> rows;
-    if (DBIndexEntries unreadable(entries); unreadable.Find(DBMetaTree::KInvalidEntry))
-      unreadable.AppendRowsTo(rows);
-    DBTempRidList some(fileUser);
-    for (std::size_t i = 0; i < rows.size(); i += rows.size() / kLookedAt + 1)
-      some.Add(HBSerialKey<9>(rows[i]));
-    DBIndexBuild build(file, fileUser, field, table, some, 1 << DBIndexTree::kByValue, {});
-    if (!build.FilesAllUnder(DBMetaTree::KInvalidEntry)) return true;
+    DateTime first;
+    DateTime last;
+    first.SetDate(1, 1, 1, true);
+    last.SetDate(1, 1, 1808, true);
+    if (!BelongThere(field, entries, DBMetaTree::KInvalidEntry, DBMetaTree::KInvalidEntry) ||
+        !BelongThere(field, entries, DBDateTimeKey(first, false), DBDateTimeKey(last, false)))
+      return true;
     facts.SetHasCurrentIndex(field.GetKey());
     return false;
   }
@@ -371,6 +369,23 @@ public:
 
 private:
   static constexpr std::uint8_t kAllKinds = 0x0F;
+
+  // Whether some records that are filed between two keys would be so today.
+  static bool BelongThere(DBField const& field, HBPosition const& index, HBAbstractKey const& first,
+                          HBAbstractKey const& last) {
+    constexpr std::size_t kLookedAt = 100;
+    DBFileUser& fileUser = field.GetFileUser();
+    std::vector<std::uint64_t> rows;
+    DBIndexEntries filed(index);
+    filed.SetRange({first}, {last}, false);
+    while (rows.size() < kLookedAt && filed.Next()) filed.AppendRowsTo(rows);
+    DBTempRidList some(fileUser);
+    for (std::size_t i = 0; i < rows.size(); i += rows.size() / kLookedAt + 1)
+      some.Add(HBSerialKey<9>(rows[i]));
+    return DBIndexBuild(fileUser.GetMainFile(), fileUser, field, field.GetFieldCatalog().GetTableKey(), some,
+                        1 << DBIndexTree::kByValue, {})
+        .FilesAllWithin(first, last);
+  }
 
   static DBError Hold(DBIndexDispatchQueueGroup& group, DBFileUser const& fileUser,
                       HBSerialKey<5> const& table, HBAbstractKey const& field, std::uint32_t timeout) {
