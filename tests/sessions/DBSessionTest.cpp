@@ -10,6 +10,7 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -31,6 +32,7 @@
 #include "support/Debug.h"
 #include "support/Task.h"
 #include "support/WatchedCall.h"
+#include "vaultine/files/BriefUse.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
@@ -571,6 +573,47 @@ TEST_F(DBSessionTest, FilesThatOthersCloseJustNowAreNotOnlyRead) {
   }
   isOver = true;
   other.join();
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
+// Another program brings into the file what a killed process has left, or closes it.
+TEST_F(DBSessionTest, WhoeverIsKeptOffForAMomentWaits) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  for (std::uint32_t const flags : {std::uint32_t{0}, std::uint32_t{HBFile::kOpenReadOnly}}) {
+    File other(engine.GetPath());
+    std::optional<BriefUse> use(other);
+    ASSERT_EQ(other.Open(File::kPermissionReadWrite), 0);
+    auto opened = std::async(
+        std::launch::async, [&] { return session.OpenFileUser(file, engine.GetPath(), nullptr, {}, flags); });
+    for (bool const tries : {true, false}) {  // until it was refused
+      while (use->HasOthers() != tries &&
+             opened.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        std::this_thread::yield();
+    }
+    EXPECT_EQ(other.Close(), 0);
+    use.reset();
+    EXPECT_EQ(opened.get(), 0);
+    EXPECT_EQ(session.CloseFileUser(file), 0);
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+}
+
+TEST_F(DBSessionTest, WhoeverClosesAFileLetsOthersWait) {
+  struct Watch : FileWatcher {
+    explicit Watch(UniversalPath const& path) : use(File(path)) { sWatcher = this; }
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kFlush && use.HasOthers()) isKnown = true;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    BriefUse const use;
+    std::atomic<bool> isKnown{false};
+  } watch(engine.GetPath());
+  AddAccount(*file, u"Ann", u"x", DBPrivileges::KReadOnly());
+  EXPECT_FALSE(watch.isKnown);
+  EXPECT_EQ(session.CloseFileUser(file), 0);
+  EXPECT_TRUE(watch.isKnown);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 

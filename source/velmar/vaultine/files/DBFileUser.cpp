@@ -30,6 +30,7 @@
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/BriefUse.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/files/DocumentThumbnails.h"
@@ -188,6 +189,7 @@ DBFileUser::~DBFileUser() {
   if (mFile->IsLocal()) closing.emplace(mFile->GetOpenedIdentifier());
   list.Release();
   opening.reset();
+  BriefUse const use(*mFile);
   std::optional<Unhurried> unhurried;
   if (IsUsedForGuests(*this)) unhurried.emplace();
   DBError const closed = mFile->Close();

@@ -21,6 +21,7 @@
 #include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/accounts/DBSharing.h"
+#include "vaultine/files/BriefUse.h"
 #include "vaultine/files/CloneLanguage.h"
 #include "vaultine/files/DBEventSender.h"
 #include "vaultine/files/DocumentThumbnails.h"
@@ -402,11 +403,30 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
   return error;
 }
 
+// Until nobody keeps the file from it who only opens or closes it himself. Who waits lets others open theirs, and is nobody to wait for.
+Error OpenBesideOthers(DBFile& file, File::Permission permission, std::optional<BriefUse>& use,
+                       MutexHolder<ReentrantMutex>& list) {
+  constexpr std::uint32_t kLongest = 10;  // seconds
+  Tick const begin = Tick::CurrentTick();
+  for (;;) {
+    bool const hadOthers = use->HasOthers();
+    Error const error = OpenFile(file, permission, list);
+    bool const mayPass = hadOthers || use->HasOthers();
+    if (error != kErrorPermission || !mayPass || begin.DiffCurrentSecs() >= kLongest) return error;
+    use.reset();
+    list.Release();
+    Thread::Sleep(1);
+    list.Grab();
+    use.emplace(file);
+  }
+}
+
 // What another program reads opens for reading, too. But one that writes may close it just now, and others only look whether they can have
 // it: whoever took these for readers couldn't write until his next opening, nor would he let them.
 Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritten) {
   constexpr int kMostAttempts = 20;
-  Error error = OpenFile(file, File::kPermissionReadWrite, list);
+  std::optional<BriefUse> use(file);
+  Error error = OpenBesideOthers(file, File::kPermissionReadWrite, use, list);
   bool const mayWrite = !file.IsReadOnly() && file.GetHardLinkCount() < 2;
   for (int i = 0; i < kMostAttempts && error == kErrorPermission && mayWrite; ++i) {
     isWritten = File(file.GetPath()).Open(File::kPermissionRead) == kErrorPermission;
@@ -420,15 +440,18 @@ Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritt
 // What a killed process has left beside a file has to come into it before anybody reads it. Nobody has the file then, and it is opened
 // first as by somebody who changes it. Its reader keeps the pass phrase meanwhile, and nobody types it again.
 Error OpenToRead(DBFile& file, DBSession& session, MutexHolder<ReentrantMutex>& list) {
+  std::optional<BriefUse> use(file);
   Error const refused = OpenFile(file, File::kPermissionRead, list);
   // To who may not cut off what a broken flush has left at its end, it looks damaged.
   if (refused != kErrorPermission && refused != kErrorNeedsRecovery) return refused;
   DBFile writer(file.GetPath(), &session);
   writer.SetOpeningFlags(file.GetOpeningFlag());
-  Error error = OpenFile(writer, File::kPermissionReadWrite, list);
+  Error error = OpenBesideOthers(writer, File::kPermissionReadWrite, use, list);
   if (error == 0) error = writer.Close();
-  if (error != 0) return refused == kErrorNeedsRecovery ? refused : error;
-  return OpenFile(file, File::kPermissionRead, list);
+  // Who keeps it from writing may be another reader, who has done the same.
+  bool const mayBeDone = error == 0 || (error == kErrorPermission && !writer.IsReadOnly());
+  if (!mayBeDone) return refused == kErrorNeedsRecovery ? refused : error;
+  return OpenBesideOthers(file, File::kPermissionRead, use, list);
 }
 
 }  // namespace
