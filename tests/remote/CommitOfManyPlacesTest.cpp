@@ -507,6 +507,22 @@ TEST_F(CommitOfManyPlacesTest, NobodyAsksAHostForEver) {
   }
 }
 
+// Another user's value may have kept the records out, and be gone when their guest looks for it.
+TEST_F(CommitOfManyPlacesTest, HostsAreAskedAgainWhenNothingIsWrong) {
+  DBTransaction changes;
+  int refusals = 0;
+  for (auto& host : hosts)
+    host->before = [&, &host = *host] { host.refusal = refusals-- > 0 ? int{kErrorTableInUse} : 0; };
+  Fill(changes, 0);
+  refusals = 1;
+  EXPECT_EQ(changes.Commit(), 0);
+  Fill(changes, 0);
+  refusals = 1000;
+  EXPECT_EQ(changes.Commit(), kErrorTableInUse);
+  EXPECT_GT(refusals, 990);
+  EXPECT_EQ(changes.GetRowCount(), 6);
+}
+
 // One of them has got a rule that the guest doesn't know yet. He enters what is missing, and brings both again.
 TEST_F(CommitOfManyPlacesTest, AHostStoresAllOfItsFilesOrNone) {
   for (auto& host : hosts) host->isFormer = false;

@@ -209,7 +209,7 @@ private:
   DBError LockPlaces();
   Refusal StoreInPlaces(Terms const& terms);
   DBError LetGo();
-  bool MayTryAgain(Terms& terms, DBError& error);
+  bool MayTryAgain(Terms& terms, DBError& error, int attempt);
 
   DBError ValidateRecords(Terms& terms, DBUniqueValues& uniqueValues, bool areEntered);
   DBError ValidateRow(DBRecordCursor& cursor, std::vector<HBSerialKey<5>> const& fields,

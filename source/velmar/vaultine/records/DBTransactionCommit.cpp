@@ -73,7 +73,7 @@ DBError DBTransaction::Commit(InteractiveErrorHandler* handler, bool validateAll
   {
     Committing const committing(*this);
     refusal = TryCommit(terms);
-    for (int attempt = 1; refusal.isByHost && MayTryAgain(terms, refusal.error); ++attempt) {
+    for (int attempt = 1; refusal.isByHost && MayTryAgain(terms, refusal.error, attempt); ++attempt) {
       if (attempt == kMostAttempts) {
         refusal.error = kErrorSchemaInUse;
         break;
@@ -145,7 +145,8 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
 
 // A host has no word for why it refuses. So what it looks at is looked at here, too, by the rules that have come along with its
 // answer. Whether there is a reason to ask it again; else the error may say more by now.
-bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
+bool DBTransaction::MayTryAgain(Terms& terms, DBError& error, int attempt) {
+  constexpr int kMostUnexplained = 3;
   if (error != kErrorTableInUse && error != kErrorLockConflict) return false;
   std::int64_t const dropped = mAbortedRows;
   std::size_t const hadLetPass = terms.letPass.size();
@@ -161,7 +162,10 @@ bool DBTransaction::MayTryAgain(Terms& terms, DBError& error) {
     error = found;
     return false;
   }
-  return hasOtherRules || mAbortedRows != dropped || terms.letPass.size() != hadLetPass;
+  // What the host has found may be over, such as a value that somebody else has changed since. And while an index is built anew its values
+  // don't show here.
+  bool const mayBeOver = error == kErrorTableInUse && attempt < kMostUnexplained;
+  return mayBeOver || hasOtherRules || mAbortedRows != dropped || terms.letPass.size() != hadLetPass;
 }
 
 bool DBTransaction::HasSeveralHosts() const {
