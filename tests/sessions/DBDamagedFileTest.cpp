@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <future>
@@ -58,6 +59,35 @@ TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
   faults.CutPower();
   EXPECT_EQ(ReadFile(engine.GetPath("Copy.jkd12")), bytes) << "it lasts";
   faults.RestorePower();
+}
+
+TEST(DBDamagedFileTest, FilesThatSomebodyTakesMeanwhileAreNotDamaged) {
+  struct Watch : FileWatcher {
+    Watch(UniversalPath const& verified, UniversalPath const& taken) : path(verified), other(taken) {
+      EXPECT_EQ(other.Open(File::kPermissionReadWrite), 0);
+      sWatcher = this;
+    }
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::string const file = "/proc/self/fd/" + std::to_string(descriptor);
+      std::error_code isDone;
+      if (operation == kClose && std::filesystem::read_symlink(file) == path.StdioPath())
+        std::filesystem::rename(other.GetPath().StdioPath(), path.StdioPath(), isDone);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    UniversalPath const path;
+    File other;
+  };
+  Engine engine;
+  DBSession session{DBAuthenticationInfo::EmptyInfo()};
+  std::shared_ptr<DBFileUser> user;
+  for (char const* const name : {"Shop.jkd12", "Taken.jkd12"}) {
+    ASSERT_EQ(session.CreateFileUser(user, engine.GetPath(name)), 0);
+    ASSERT_EQ(session.CloseFileUser(user), 0);
+  }
+  Watch const watch(engine.GetPath("Shop.jkd12"), engine.GetPath("Taken.jkd12"));
+  EXPECT_EQ(DBDamagedFile(watch.path).Verify(nullptr, nullptr, nullptr), kErrorSingleUser);
 }
 
 // All that the header says of the pages can be seen by themselves, but for the keys of encrypted ones.

@@ -101,7 +101,8 @@ DBError DBDamagedFile::VerifyCatalogs(bool* isInsecure) {
   std::shared_ptr<DBFileUser> fileUser;
   DBError const error = session.OpenFileUser(fileUser, mFile->GetPath(), nullptr,
                                              DBAuthenticationInfo::EmptyInfo(), kCatalogsOnly);
-  if (error == kErrorOtherVersion || error == kErrorCannotConvert) return error;
+  bool const isTaken = error == kErrorSingleUser;  // by another program, since its pages were verified
+  if (isTaken || error == kErrorOtherVersion || error == kErrorCannotConvert) return error;
   if (error != 0) return DBFileError(kErrorTampered, mFile->GetPath(), unistring());
   if (isInsecure) *isInsecure = fileUser->GetUserAccountCatalog().IsInsecure();
   return session.CloseFileUser(fileUser);
