@@ -579,12 +579,23 @@ TEST_F(DBSessionTest, FilesThatOthersCloseJustNowAreNotOnlyRead) {
 // Another program brings into the file what a killed process has left, or closes it.
 TEST_F(DBSessionTest, WhoeverIsKeptOffForAMomentWaits) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
-  for (std::uint32_t const flags : {std::uint32_t{0}, std::uint32_t{HBFile::kOpenReadOnly}}) {
+  std::string const path = engine.GetPath().StdioPath();
+  ASSERT_EQ(chmod(path.substr(0, path.rfind('/')).c_str(), 0755), 0);
+  uid_t const me = geteuid();
+  struct {
+    std::uint32_t flags;
+    bool mayWrite;
+  } const cases[] = {{0, true}, {HBFile::kOpenReadOnly, true}, {HBFile::kOpenReadOnly, false}};
+  for (auto const& [flags, mayWrite] : cases) {
+    SCOPED_TRACE(testing::Message() << flags << " " << mayWrite);
     File other(engine.GetPath());
     std::optional<BriefUse> use(other);
     ASSERT_EQ(other.Open(File::kPermissionReadWrite), 0);
-    auto opened = std::async(
-        std::launch::async, [&] { return session.OpenFileUser(file, engine.GetPath(), nullptr, {}, flags); });
+    ASSERT_EQ(chmod(path.c_str(), mayWrite ? 0644 : 0444), 0);
+    ASSERT_TRUE(mayWrite || me != 0 || seteuid(65534) == 0);
+    auto opened = std::async(std::launch::async, [&, options = flags] {
+      return session.OpenFileUser(file, engine.GetPath(), nullptr, {}, options);
+    });
     for (bool const tries : {true, false}) {  // until it was refused
       while (use->HasOthers() != tries &&
              opened.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
@@ -593,8 +604,10 @@ TEST_F(DBSessionTest, WhoeverIsKeptOffForAMomentWaits) {
     EXPECT_EQ(other.Close(), 0);
     use.reset();
     EXPECT_EQ(opened.get(), 0);
-    EXPECT_EQ(session.CloseFileUser(file), 0);
+    EXPECT_TRUE(file && session.CloseFileUser(file) == 0);
+    ASSERT_EQ(seteuid(me), 0);
   }
+  ASSERT_EQ(chmod(path.c_str(), 0644), 0);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 

@@ -449,8 +449,8 @@ Error OpenToRead(DBFile& file, DBSession& session, MutexHolder<ReentrantMutex>& 
   Error error = OpenBesideOthers(writer, File::kPermissionReadWrite, use, list);
   if (error == 0) error = writer.Close();
   // Who keeps it from writing may be another reader, who has done the same.
-  bool const mayBeDone = error == 0 || (error == kErrorPermission && !writer.IsReadOnly());
-  if (!mayBeDone) return refused == kErrorNeedsRecovery ? refused : error;
+  bool const mayBeDone = error == kErrorPermission && (refused == kErrorPermission || !writer.IsReadOnly());
+  if (error != 0 && !mayBeDone) return refused == kErrorNeedsRecovery ? refused : error;
   return OpenBesideOthers(file, File::kPermissionRead, use, list);
 }
 
