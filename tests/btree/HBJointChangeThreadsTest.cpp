@@ -329,6 +329,33 @@ TEST(HBJointChangeThreadsTest, WhoeverResumesOneLeavesAllOfThemOnTheDisk) {
   EXPECT_EQ(files.OpenAndCount(0), 2);
 }
 
+// The journals of those that are paused have what the others have on the disk, also once they go on.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhileSomeArePaused) {
+  for (std::size_t const paused : {1u, 3u}) {
+    bool isReached = true;
+    for (int at = 1; isReached; ++at) {
+      SCOPED_TRACE(testing::Message() << paused << " paused, power cut at write " << at);
+      JointFiles files;
+      files.Put(1);
+      for (std::size_t i = 0; i < paused; ++i) ASSERT_EQ(files[i].Pause(), 0);
+      files.Put(2);
+      EXPECT_EQ(files[2].Flush(), paused == 3 ? kErrorRetry : 0);
+      {
+        FileFaults faults;
+        faults.CutPowerAt(FileFaults::kWrite, at);
+        files.Put(3);
+        static_cast<void>(files[static_cast<std::size_t>(at) % 3].Flush());
+        files[0].Resume();
+        isReached = faults.IsPowerOff();
+        if (!isReached) faults.CutPower();
+        files.Close();
+      }
+      int const count = files.OpenAndCount(static_cast<std::size_t>(at));
+      EXPECT_TRUE(isReached ? count >= 2 : count == 3) << count;
+    }
+  }
+}
+
 // Whoever copies from a file to another one has both, and can wait for no third.
 TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   JointFiles files;

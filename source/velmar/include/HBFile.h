@@ -346,7 +346,7 @@ private:
   std::vector<ChangedPage> TakeChangedPages();
   bool HasChangedPages();
   bool BeginFlush();
-  bool FlushesAlone() const noexcept;  // also if others were changed together with it
+  bool FlushesAlone() const noexcept;  // while whoever has paused it changes it
 
   std::atomic<HBType> mType{kNotYetOpened};
   std::int32_t mSerialNumber;
@@ -380,7 +380,7 @@ private:
   std::atomic<bool> mRemoveFreeBlocks{true};
   std::atomic<bool> mCompressing{false};
   std::atomic<bool> mPaused{false};
-  std::atomic<bool> mIsAtRest{false};  // paused by Pause, and not while it is made or closed
+  std::atomic<bool> mIsAtRest{false};  // when paused: by Pause, and not while it is made or closed
   std::atomic<bool> mDirty{false};
   std::atomic<std::uint64_t> mSCN{0};
 

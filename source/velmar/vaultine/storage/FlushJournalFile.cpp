@@ -50,8 +50,9 @@ bool WriteRest(File& journal, File const& database) {
 bool IsOfRest(File const& journal, File const& database) {
   unsigned char state[kStateSize];
   Rest rest;
-  return ReadBlock(journal, state) && GetBig32(state + kStateAt) == kCommitted &&
-         GetBig64(state + 48) == database.GetFileIdentifier() &&
+  if (!ReadBlock(journal, state)) return false;
+  std::uint32_t const is = GetBig32(state + kStateAt);
+  return (is == kCommitted || is == kWaits) && GetBig64(state + 48) == database.GetFileIdentifier() &&
          ReadWhole(journal, rest.data(), rest.size(), kRestAt) && rest == GetRest(database);
 }
 

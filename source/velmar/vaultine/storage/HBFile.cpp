@@ -343,7 +343,7 @@ bool HBFile::BeginFlush() {
   return true;
 }
 
-bool HBFile::FlushesAlone() const noexcept { return mPaused || mFlushJournal->HasRestAlone(); }
+bool HBFile::FlushesAlone() const noexcept { return mPaused && (!mIsAtRest || mFirstWriteDone); }
 
 void HBFile::Keep() {
   std::lock_guard lock(sFlushersMutex);

@@ -521,18 +521,12 @@ bool HBFile::Resume() {
   }
   {
     MutexHolder const untilItEnds(mFlushing);  // one that leaves the file as it is
-    mIsAtRest = false;
     if (!mPaused.exchange(false)) {
       DebugPrint(14) << "**Resume of non-paused file " << GetPath().GetUserEntryFormat();
     }
   }
-  // What others have committed meanwhile was answered for, and neither the file nor the log has it. The journal may have a part of it that
-  // only a flush without the others can replace.
-  std::vector<HBFile*> others;
-  if (mFlushJournal->HasRestAlone())
-    HJointFiles::ForEachOther(*this, [&](HBFile& other) { others.push_back(&other); });
+  // What others have committed meanwhile was answered for, and neither the file nor the log has it.
   static_cast<void>(Flush());
-  HBEngine::sEngine->UseEach(others, [](HBFile& other) { static_cast<void>(other.Flush()); });
   return true;
 }
 

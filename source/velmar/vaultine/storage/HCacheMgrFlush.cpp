@@ -179,7 +179,7 @@ public:
   // find what they have in common with it, also when they are killed while they wait for room.
   void SetIsBeforeClose() noexcept { mIsBeforeClose = true; }
 
-  // With a length the file has so many pages afterwards.
+  // With a length the file has so many pages afterwards. At rest it stays as it is, and its journal gets what has changed.
   Error Write(std::uint32_t length = 0, bool isAtRest = false) {
     assert(mFile.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
@@ -191,7 +191,7 @@ public:
     }
     if (Error const error = mFile.TakeOver(); error != 0) return error;
     try {
-      return isAtRest ? WriteAtRest() : WriteAll(length);
+      return WriteAll(length, isAtRest);
     } catch (std::exception const&) {  // for want of memory
       // What was taken from the cache would never reach the disk.
       for (auto const& other : mOthers) {
@@ -201,8 +201,9 @@ public:
       return mFile.WhyClosed();
     }
   }
-  // While the file is paused: what has changed goes to the journal alone (16).
-  Error WriteBeside() {
+  // What a paused file lacks then waits for its end (16).
+  Error WriteInPassing() {
+    if (!mFile.IsFilePaused()) return Write();
     Error const error = mFile.IsAtRest() ? Write(0, true) : Error(0);
     return error == 0 && mFile.HasChangedPages() ? Error(kErrorRetry) : error;
   }
@@ -227,9 +228,8 @@ private:
     mOthers.push_back(std::make_unique<Flush>(mCache, other));
     mOthers.back()->mIsKept = true;
   }
-  Error WriteAll(std::uint32_t length);
-  Error WriteAtRest();
-  Error Begin(std::uint32_t length);
+  Error WriteAll(std::uint32_t length, bool isAtRest);
+  Error Begin(std::uint32_t length, bool isAtRest);
   static bool CommitAll(std::vector<Flush*> flushes);
   static void StayInJournals(std::vector<Flush*> const& flushes);
   std::uint32_t GetLengthOfTree();
@@ -251,6 +251,7 @@ private:
   std::vector<HBFile::ChangedPage> mPages;
   std::uint32_t mLength = 0;
   bool mHoldsFile;
+  bool mIsAtRest = false;
   bool mIsBeforeClose = false;
   bool mIsKept = false;
   std::vector<std::unique_ptr<Flush>> mOthers;
@@ -342,15 +343,16 @@ bool HCacheMgr::Flush::TakeOthers() {
   }
 }
 
-Error HCacheMgr::Flush::Begin(std::uint32_t length) {
+Error HCacheMgr::Flush::Begin(std::uint32_t length, bool isAtRest) {
+  mIsAtRest = isAtRest;
   if (length == 0 && mJournal.HasTail()) length = GetLengthOfTree();
   if (length != 0) mJournal.SetHasTail(true);
   mLength = length;
   return Mark();
 }
 
-Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
-  Error error = Begin(length);
+Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
+  Error error = Begin(length, isAtRest);
   bool isLost = !mFile.IsOpen();
   bool isFull = false;
   std::vector<HBFile*> files{&mFile};
@@ -360,7 +362,7 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length) {
     files.push_back(&other->mFile);
     isLost = isLost || other->HasLostChanges();
     if (error != 0 || !other->mFile.IsOpen()) continue;
-    Error const begun = other->Begin(0);
+    Error const begun = other->Begin(0, other->mFile.IsAtRest());
     if (begun == 0 && other->mJournal.HasFlush()) flushes.push_back(other.get());
     isFull = isFull || begun == kErrorDiskFull;
     isLost = isLost || !other->mFile.IsOpen();
@@ -428,7 +430,7 @@ void HCacheMgr::Flush::StayInJournals(std::vector<Flush*> const& flushes) {
   if (std::all_of(flushes.begin(), flushes.end(), staysWhole) || !CommitAll(flushes)) return;
   if (std::any_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->mJournal.IsElsewhere(); }))
     return;
-  for (Flush* const flush : flushes) static_cast<void>(flush->mJournal.StayCommitted());
+  for (Flush* const flush : flushes) flush->mJournal.StayCommitted();
 }
 
 // In pages, with that of the header.
@@ -473,30 +475,12 @@ void HCacheMgr::Flush::RenewEndAtRest() {
   for (HBFile::ChangedPage const& changed : mFile.TakeChangedPages()) mPages.push_back(changed);
 }
 
-Error HCacheMgr::Flush::WriteAtRest() {
-  mPages = mFile.TakeChangedPages();
-  if (mPages.empty() && !mJournal.HasNewsAside()) return 0;
-  std::uint32_t length = 0;
-  if (Error const error = mFile.GetPagedEOF(length, HPage::kBlockSize); error != 0) {
-    mFile.ForceClose(error);
-    return error;
-  }
-  mJournal.Begin(length, mFile.GetSCN(), mJournal.GetEndedFlush());
-  MarkPages();
-  ReleaseFile();
-  StoreMarked();
-  HBBesideFile::Sync(mFile);
-  mJournal.CommitAtRest();
-  mJournal.PutBack();
-  return 0;
-}
-
 // After an error nothing has begun. On a full disk the pages stay as changed as they were.
 Error HCacheMgr::Flush::Mark() {
   mPages = mFile.TakeChangedPages();
-  if (mPages.empty() && !mJournal.HasPagesAside()) return 0;
+  if (mPages.empty() && !(mIsAtRest ? mJournal.HasNewsAside() : mJournal.HasPagesAside())) return 0;
   std::uint32_t before = 0;
-  Error error = mFile.DoFirstWrite();
+  Error error = mIsAtRest ? Error(0) : mFile.DoFirstWrite();
   // Nothing is written yet, so that a fault which passes costs nothing.
   if (error != 0 && error != kErrorDiskFull) error = mFile.DoFirstWrite();
   if (error == 0) error = mFile.GetPagedEOF(before, HPage::kBlockSize);
@@ -507,6 +491,11 @@ Error HCacheMgr::Flush::Mark() {
   }
   if (error != 0) return error;
 
+  if (mIsAtRest) {
+    mJournal.Begin(before, mFile.GetSCN(), mJournal.GetEndedFlush(), true);
+    MarkPages();
+    return 0;
+  }
   RenewEndAtRest();
   mLog = mFile.TLManager();
   mJournal.SetLogIsOver(mLog && !mLog->IsLogging());
@@ -570,7 +559,7 @@ void HCacheMgr::Flush::StoreMarked() {
 // False on a full disk: what is committed can't be put back when its place turns out to be full. A file that was closed meanwhile has
 // nothing to commit, and ends with the reason.
 bool HCacheMgr::Flush::TakeRoom() {
-  if (!mFile.IsOpen()) return true;
+  if (!mFile.IsOpen() || mIsAtRest) return true;
   return mJournal.TakeRoom(mLength ? mLength : UINT32_MAX, [&](unsigned char const* blocks,
                                                                std::uint32_t firstPage, std::uint32_t count) {
     std::uint32_t written = 0;
@@ -597,6 +586,11 @@ Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
 }
 
 Error HCacheMgr::Flush::End(std::uint32_t length) {
+  if (mIsAtRest && mFile.IsOpen()) {
+    mJournal.StayCommitted();
+    mJournal.PutBack();
+    return 0;
+  }
   Error error;
   if (mFile.IsOpen()) error = WriteToPlaces(length);
   // When a disk can't be synced, nobody knows what it has. A fault that passes costs nothing, since the journal still has all pages.
@@ -677,9 +671,8 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
 // The file may have been paused while this waited for it.
 Error HCacheMgr::WriteInPassing(HBFile& file) {
   Flush flush(*this, file, false);
-  if (file.IsFilePaused()) return flush.WriteBeside();
   static_cast<void>(flush.TakeOthers());
-  return flush.Write();
+  return flush.WriteInPassing();
 }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
@@ -736,13 +729,9 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
   Error error;
   {
     Flush flush(*this, file);
-    if (file.IsFilePaused()) {
-      static_cast<void>(flush.WriteBeside());
-      return true;
-    }
     if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
     if (mode & kFlushLast) flush.SetIsBeforeClose();
-    error = flush.Write();
+    error = flush.WriteInPassing();
   }
   if (error == kErrorDiskFull && (mode & kFlushLast)) LeaveChangesOf(file);
   return true;

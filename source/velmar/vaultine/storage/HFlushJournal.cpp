@@ -272,7 +272,8 @@ void HFlushJournal::ForgetAll() {
 bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
   constexpr std::uint32_t kMore = 64;
   std::lock_guard lock(mMutex);
-  std::uint32_t const wanted = mEnd + pages + pages * 16 / kBlock + 1 + kMore;
+  std::uint32_t const wanted =
+      mEnd + pages + CountTableBlocks(pages + static_cast<std::uint32_t>(mAside.size())) + kMore;
   if (wanted <= mRoom || !mDatabase.IsOwn()) return true;
   if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
   bool const isMade = !mFile;
@@ -360,8 +361,9 @@ void HFlushJournal::NoteLogged(std::uint32_t group) {
   DeleteKept();
 }
 
-void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number) {
+void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number, bool isAtRest) {
   std::lock_guard lock(mMutex);
+  mIsAtRest = isAtRest;
   mFlushing = true;
   mJoint.clear();
   mWaits = false;
@@ -436,6 +438,7 @@ bool HFlushJournal::StoreFromMemory() {
 // The pages of the flush go to another disk, if there is room for them. What was put aside since stays where
 // it is.
 bool HFlushJournal::MoveToSpare() {
+  if (mIsAtRest) return false;  // where nobody would look for it
   unistring const name = SparePath(mDatabase).GetName();
   auto const folders = GetSpareFolders();
   return std::any_of(folders.begin(), folders.end(),
@@ -606,9 +609,10 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && (!MoveToSpare() || !mJoint.empty())) return false;
   }
-  // The file has changed since. A copy of it at rest may be put back with the time of that, and must not get this.
-  if (mHasRest && mDatabase.DidFirstWrite()) static_cast<void>(WriteRest(*mFile, File()));
-  mWorks = Seal(length);
+  // A copy of the file at rest may be put back with the time of that, and must not get what is committed later.
+  File const none;
+  bool const isNamed = mFile && WriteRest(*mFile, mIsAtRest ? mDatabase : none);
+  mWorks = (isNamed || !mIsAtRest) && Seal(length);
   // A kill would leave half a flush of one that goes on without.
   if (!mWorks && !mSpare) {
     bool const isDiskFull = mIsDiskFull;
@@ -636,34 +640,19 @@ void HFlushJournal::GiveBackTable() {
 }
 
 void HFlushJournal::ForgetRest() {
-  mHasRest = mIsRestAlone = false;
+  mHasRest = false;
   mFreeBlocks.insert(mFreeBlocks.end(), mBlocksOfRest.begin(), mBlocksOfRest.end());
   mBlocksOfRest.clear();
 }
 
-void HFlushJournal::CommitAtRest() {
-  std::uint32_t length = mLengthBefore;
-  {
-    std::lock_guard lock(mMutex);
-    for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
-    mWorks = mWorks && StoreFromMemory();
-  }
-  if (mWorks && WriteRest(*mFile, mDatabase) && Seal(length) && StayCommitted()) {
-    mIsRestAlone = true;
-  } else {
-    mHasNewsAside = true;
-  }
-}
-
-bool HFlushJournal::StayCommitted() {
+void HFlushJournal::StayCommitted() {
   unsigned char state[kStateSize];
-  if (!ReadBlock(*mFile, state)) return false;
+  if (!mWorks || !ReadBlock(*mFile, state)) return;
   std::lock_guard lock(mMutex);
   ForgetRest();
   std::copy_n(state + kStateAt, mRest.size(), mRest.begin());
   mFlushOfRest = mFlush;
   mHasRest = true;
-  return true;
 }
 
 bool HFlushJournal::StaysWhole() const { return mHasRest && GetBig64(&mRest[24 - kStateAt]) == mSCN; }
@@ -671,6 +660,7 @@ bool HFlushJournal::StaysWhole() const { return mHasRest && GetBig64(&mRest[24 -
 void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
+  if (!StaysWhole()) mHasNewsAside = true;
   mJoint.clear();
   // It may have said already that it is committed.
   if (mFile && !mIdle) static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));

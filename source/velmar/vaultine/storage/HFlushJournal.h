@@ -43,7 +43,7 @@ public:
   void Forget(std::uint32_t page);  // no flush under way may need it
   void ForgetAll();
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
-  bool HasNewsAside() const noexcept { return mHasNewsAside.load(std::memory_order_relaxed); }
+  bool HasNewsAside() const noexcept { return mHasNewsAside || mWaitsWithOthers; }
 
   // The changes of the file are logged from now on, and the next opening will look for them there. False when that
   // can't be written down. Once the log has been given up, the next flush says so at its end: until then what was
@@ -71,7 +71,9 @@ public:
   // the place of another page: the flush puts all of them back, to try again later. The same when the process has
   // too many files open; but nobody tries the last flush again, and that one goes on without.
   // The flush of a logged file has a number, and without a journal there is none.
-  void Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number);
+  // While the file is paused it stays at rest: the flush stays here once it has committed, and the next opening finds it if the file still
+  // lies there as it does now.
+  void Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number, bool isAtRest = false);
   void SetIsLast() noexcept { mIsLast = true; }  // before it begins
   bool IsLast() const noexcept { return mIsLast; }
   void TakePagesAside();
@@ -94,8 +96,8 @@ public:
   // The flush was put back for want of room, here or for another one of its step. Until all of them have room the file gets nothing more.
   void SetWaitsWithOthers(bool waits) noexcept { mWaitsWithOthers = waits; }
   bool WaitsWithOthers() const noexcept { return mWaitsWithOthers; }
-  // Then it may have committed all the same: what is put back stays here for the next opening, until another flush commits.
-  bool StayCommitted();
+  // It may have committed all the same: what is put back then stays here for the next opening, until another flush commits.
+  void StayCommitted();
   bool StaysWhole() const;  // with all that the flush has
   // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
   // left when there is no room for it anywhere.
@@ -104,11 +106,6 @@ public:
   // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
   bool HasTail() const noexcept { return mHasTail; }
   void SetHasTail(bool has) noexcept { mHasTail = has; }
-  // Instead, while the file is paused: nothing takes its place, and the flush is put back behind that. The next opening finds it here if the
-  // file still lies there as it does now. Without room for it the next one tries again.
-  void CommitAtRest();
-  // Whether the next opening would. The flush that takes the place of this one is a step for itself.
-  bool HasRestAlone() const noexcept { return mIsRestAlone; }
   std::uint64_t GetEndedFlush() const noexcept { return mEndedFlush; }
   Error WriteAll(Write const& write);  // in page order, but the last one of the file at rest first
   Error End();
@@ -200,7 +197,6 @@ private:
   std::array<unsigned char, 32> mRest{};  // what the first block says of a flush that stays committed here,
   std::uint64_t mFlushOfRest = 0;         // and its number
   std::atomic<bool> mHasRest{false};
-  std::atomic<bool> mIsRestAlone{false};   // committed while the file was paused
   std::atomic<bool> mHasNewsAside{false};  // since the last flush
   std::atomic<std::uint32_t> mAsideCount{0};
   std::atomic<std::uint32_t> mCount{0};  // of all pages here
@@ -222,6 +218,7 @@ private:
   std::uint64_t mEndedFlush = 0;             // of the last that is in the file
 
   std::atomic<bool> mFlushing{false};
+  bool mIsAtRest = false;  // the file, during the flush
   bool mIdle = true;
   bool mHasTail = false;  // the flush's
   std::string mJoint;     // the flush's joint block, behind its sums; empty when it is one for itself

@@ -325,7 +325,7 @@ Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
   if (!writes) return kErrorPermission;
   unsigned char const none[8] = {};
   std::uint32_t written = 0;
-  error = journal.Open(File::kPermissionReadWrite);
+  error = OpenInTurn(journal, File::kPermissionReadWrite);
   if (error == 0) error = journal.Write(none, sizeof none, 56, written);
   if (error == 0) error = journal.Flush(false);
   isThere = error == 0;
