@@ -475,8 +475,8 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
   }
 }
 
-// Before a call that changes a file. Behind the whole flush, if it has fewer: then `whole` is there.
-[[noreturn]] void EndAmidFlush(HBFile& file, int after, std::string const& whole) {
+// Before a call that changes a file. Behind all of it, if it has fewer: then `whole` is there.
+[[noreturn]] void EndAmid(std::function<void()> const& work, int after, std::string const& whole) {
   struct End : FileWatcher {
     explicit End(int calls) : left(calls) { sWatcher = this; }
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
@@ -486,10 +486,13 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
     void After(Operation, int) override {}
     std::atomic<int> left;
   } end(after);
-  static_cast<void>(file.Flush());
+  work();
   WatchedCall::EndWatch();
   std::ofstream(whole).put('1');
   ::_exit(0);
+}
+[[noreturn]] void EndAmidFlush(HBFile& file, int after, std::string const& whole) {
+  EndAmid([&] { static_cast<void>(file.Flush()); }, after, whole);
 }
 
 // Both have in memory what was to be written. Of a file that was there before a flush writes the last page, too, which nobody has changed.
@@ -570,6 +573,55 @@ TEST_F(ForkedProcessesTest, ADaemonHasAllOfACommitOrNothingWhenTheEndOfItsParent
                   }),
               0);
     isWhole = std::filesystem::exists(whole);
+  }
+}
+
+// It is killed while it commits to both, or to one alone. What its parent has committed to both is in memory until then.
+TEST_F(ForkedProcessesTest, AKilledDaemonHasAllOfACommitOrNothing) {
+  for (bool const isToBoth : {false, true}) {
+    bool isWhole = false;
+    for (int after = 0; !isWhole && !HasFailure(); after += 3) {
+      SCOPED_TRACE(testing::Message() << isToBoth << " " << after);
+      TestFolder const own;
+      std::string const whole = own.GetPath() + "/whole";
+      std::shared_ptr<DBFileUser> list;
+      EXPECT_EQ(RunDaemon(
+                    own.GetPath(),
+                    [&](Worker& worker) {
+                      worker.Start(false);
+                      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                      worker.Create("List.jkd12");
+                      list = std::move(worker.file);
+                      worker.Create("Other.jkd12");
+                      worker.Expect(
+                          list->GetMainFile()->Flush() == 0 && worker.file->GetMainFile()->Flush() == 0,
+                          "can't flush");
+                      worker.Expect(AddToBoth(worker, list, 1) == 0, "can't add");
+                    },
+                    [](std::unique_ptr<Worker>& worker) { static_cast<void>(worker.release()); },
+                    [&](Worker& worker) {
+                      EndAmid(
+                          [&] {
+                            worker.Expect((isToBoth ? AddToBoth(worker, list, 2) : worker.Add(2)) == 0,
+                                          "can't add");
+                          },
+                          after, whole);
+                    }),
+                0);
+      EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                           [&](Worker& worker) {
+                                             worker.Start(false);
+                                             worker.Open(worker.PathOf("List.jkd12"));
+                                             std::vector<int> const numbers = worker.ReadAll();
+                                             worker.file.reset();
+                                             worker.Open(worker.PathOf("Other.jkd12"));
+                                             std::vector<int> others = worker.ReadAll();
+                                             if (!isToBoth) std::erase(others, 2);
+                                             worker.Expect(numbers == others, "half of a commit is there");
+                                           })),
+                0);
+      isWhole = std::filesystem::exists(whole);
+    }
   }
 }
 

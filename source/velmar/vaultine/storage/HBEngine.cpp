@@ -15,6 +15,7 @@
 #include "support/LockOrder.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -129,6 +130,7 @@ void HBEngine::AfterFork() noexcept {
 void HBEngine::NoteFork() noexcept {
   ForkLock::ReleaseAll();
   HCacheMgr::ForgetFlushLock();  // whoever has it isn't here
+  HJointFiles::NoteFork();
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }
 

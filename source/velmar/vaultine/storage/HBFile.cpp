@@ -403,6 +403,7 @@ Error HBFile::TakeOver() {
       file->mProcess = ::getpid();  // from now on others may end it
     }
   }
+  if (error == 0 && files.size() > 1) HJointFiles::Add(files);
   return error;
 }
 

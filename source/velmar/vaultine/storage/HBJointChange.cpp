@@ -1,13 +1,12 @@
 #include "vaultine/storage/HBJointChange.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <mutex>
 #include <utility>
 
+#include "support/ForkLock.h"
 #include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
@@ -15,30 +14,23 @@ namespace Velmar {
 namespace {
 
 struct Group {
+  enum State { kWaits, kIsFlushed, kIsOfParent };
   std::vector<HBFile*> files;
-  bool isFlushing = false;
+  State state = kWaits;
   std::chrono::steady_clock::time_point firstAttempt{};
 
   bool Has(HBFile const* file) const { return std::find(files.begin(), files.end(), file) != files.end(); }
 };
 
 std::mutex sMutex;
+ForkLock const sMutexAtFork{sMutex};
 // Of those that no flush has yet, a file is in one at most. Threads that commit while the process ends still need it.
 std::vector<Group>& sGroups = *new std::vector<Group>;
 std::atomic<bool> sHasAny{false};
 
-// A forked process has none: its files are the parent's, or changed by itself alone.
-bool HasAny() { return sHasAny && !HBEngine::IsForked(); }
-
-// In a forked process, where a thread that isn't there may have it.
-bool TryToLock(std::unique_lock<std::mutex>& lock) {
-  for (int i = 0; i < 100 && !lock.try_lock(); ++i) ::usleep(100);
-  return lock.owns_lock();
-}
-
-void Remove(HBFile const* file, bool isFlushing) {
+void Remove(HBFile const* file, Group::State state) {
   for (Group& group : sGroups) {
-    if (group.isFlushing == isFlushing) std::erase(group.files, file);
+    if (group.state == state) std::erase(group.files, file);
   }
   std::erase_if(sGroups, [](Group const& group) { return group.files.size() < 2; });
   sHasAny = !sGroups.empty();
@@ -56,7 +48,7 @@ HBJointChange::HBJointChange(std::vector<HBFile*> const& files) : mFiles(files) 
 }
 
 HBJointChange::~HBJointChange() {
-  if (!HBEngine::IsForked() && mFiles.size() > 1) HJointFiles::Add(mFiles);
+  if (mFiles.size() > 1) HJointFiles::Add(mFiles);
 }
 
 void HJointFiles::Grab(std::vector<HBFile*> files) {
@@ -77,7 +69,7 @@ void HJointFiles::Grab(std::vector<HBFile*> files) {
 void HJointFiles::Add(std::vector<HBFile*> files) {
   std::lock_guard const lock(sMutex);
   std::erase_if(sGroups, [&](Group const& group) {
-    if (group.isFlushing ||
+    if (group.state != Group::kWaits ||
         std::none_of(files.begin(), files.end(), [&](auto* file) { return group.Has(file); }))
       return false;
     for (HBFile* const file : group.files) {
@@ -90,22 +82,28 @@ void HJointFiles::Add(std::vector<HBFile*> files) {
 }
 
 bool HJointFiles::Has(HBFile const& file) {
-  if (!HasAny()) return false;
+  if (!sHasAny) return false;
   std::lock_guard const lock(sMutex);
-  return std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) { return group.Has(&file); });
+  return std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) {
+    return group.state != Group::kIsOfParent && group.Has(&file);
+  });
+}
+
+void HJointFiles::NoteFork() noexcept {
+  for (Group& group : sGroups) group.state = Group::kIsOfParent;
 }
 
 bool HJointFiles::HadAtFork(HBFile const& file) {
-  std::unique_lock const lock(sMutex, std::try_to_lock);  // a thread that isn't there may have it
-  return !lock ||
-         std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) { return group.Has(&file); });
+  std::lock_guard const lock(sMutex);
+  return std::any_of(sGroups.begin(), sGroups.end(), [&](Group const& group) {
+    return group.state == Group::kIsOfParent && group.Has(&file);
+  });
 }
 
 void HJointFiles::AddOthersAtFork(std::vector<HBFile*>& files) {
-  std::unique_lock lock(sMutex, std::defer_lock);
-  if (!TryToLock(lock)) return;
+  std::lock_guard const lock(sMutex);
   for (Group const& group : sGroups) {
-    if (!group.Has(files.front())) continue;
+    if (group.state != Group::kIsOfParent || !group.Has(files.front())) continue;
     for (HBFile* const file : group.files) {
       bool const isNew = std::find(files.begin(), files.end(), file) == files.end();
       if (isNew && file->IsOpen() && !file->IsOwn()) files.push_back(file);
@@ -114,10 +112,10 @@ void HJointFiles::AddOthersAtFork(std::vector<HBFile*>& files) {
 }
 
 void HJointFiles::ForEachOther(HBFile const& file, std::function<void(HBFile&)> const& use) {
-  if (!HasAny()) return;
+  if (!sHasAny) return;
   std::lock_guard const lock(sMutex);
   for (Group const& group : sGroups) {
-    if (group.isFlushing || !group.Has(&file)) continue;
+    if (group.state != Group::kWaits || !group.Has(&file)) continue;
     for (HBFile* const other : group.files) {
       if (other != &file) use(*other);
     }
@@ -128,7 +126,7 @@ bool HJointFiles::MayWait(HBFile const& file) {
   constexpr std::chrono::seconds kLongest(3);
   std::lock_guard const lock(sMutex);
   for (Group& group : sGroups) {
-    if (group.isFlushing || !group.Has(&file)) continue;
+    if (group.state != Group::kWaits || !group.Has(&file)) continue;
     auto const now = std::chrono::steady_clock::now();
     if (group.firstAttempt == std::chrono::steady_clock::time_point{}) group.firstAttempt = now;
     return now - group.firstAttempt < kLongest;
@@ -137,30 +135,25 @@ bool HJointFiles::MayWait(HBFile const& file) {
 }
 
 void HJointFiles::BeginFlush(std::vector<HBFile*> const& files) {
-  if (!HasAny()) return;
+  if (!sHasAny) return;
   std::lock_guard const lock(sMutex);
-  for (HBFile const* const file : files) Remove(file, false);
+  for (HBFile const* const file : files) Remove(file, Group::kWaits);
   if (files.size() < 2) return;
-  sGroups.push_back({files, true});
+  sGroups.push_back({files, Group::kIsFlushed});
   sHasAny = true;
 }
 
 void HJointFiles::EndFlush(std::vector<HBFile*> const& files) {
   if (files.size() < 2) return;
   std::lock_guard const lock(sMutex);
-  for (HBFile const* const file : files) Remove(file, true);
+  for (HBFile const* const file : files) Remove(file, Group::kIsFlushed);
 }
 
 void HJointFiles::Forget(HBFile const& file) {
   if (!sHasAny) return;
-  std::unique_lock lock(sMutex, std::defer_lock);
-  if (!HBEngine::IsForked()) {
-    lock.lock();
-  } else if (!TryToLock(lock)) {
-    return;  // nobody will ask here for what they had at the fork
-  }
-  Remove(&file, false);
-  Remove(&file, true);
+  std::lock_guard const lock(sMutex);
+  for (Group::State const state : {Group::kWaits, Group::kIsFlushed, Group::kIsOfParent})
+    Remove(&file, state);
 }
 
 }  // namespace Velmar

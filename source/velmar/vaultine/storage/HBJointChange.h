@@ -27,8 +27,10 @@ private:
 class HJointFiles {
 public:
   static void Add(std::vector<HBFile*> files);
-  static bool Has(HBFile const& file);        // until the flush has ended
-  static bool HadAtFork(HBFile const& file);  // in a forked process: the same for its parent at that moment
+  static bool Has(HBFile const& file);  // until the flush has ended
+  // A forked process begins without, and asks what its parent had at that moment.
+  static void NoteFork() noexcept;
+  static bool HadAtFork(HBFile const& file);
   static void AddOthersAtFork(std::vector<HBFile*>& files);  // to the one that is there
   // The others that the next flush of a file is to take along. None of them ends meanwhile.
   static void ForEachOther(HBFile const& file, std::function<void(HBFile&)> const& use);

@@ -182,6 +182,8 @@ public:
   // With a length the file has so many pages afterwards. At rest it stays as it is, and its journal gets what has changed.
   Error Write(std::uint32_t length = 0, bool isAtRest = false) {
     assert(mFile.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
+    static_cast<void>(mFile.TakeOver());  // or it is closed
+    static_cast<void>(TakeOthers());
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) {
       if (HasLostChanges()) {
@@ -189,7 +191,6 @@ public:
       }
       return mFile.mForcedBy.load();
     }
-    if (Error const error = mFile.TakeOver(); error != 0) return error;
     try {
       return WriteAll(length, isAtRest);
     } catch (std::exception const&) {  // for want of memory
@@ -668,12 +669,7 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
   whenWritten(file.IsFilePaused() ? Error(0) : flush.Write());
 }
 
-// The file may have been paused while this waited for it.
-Error HCacheMgr::WriteInPassing(HBFile& file) {
-  Flush flush(*this, file, false);
-  static_cast<void>(flush.TakeOthers());
-  return flush.WriteInPassing();
-}
+Error HCacheMgr::WriteInPassing(HBFile& file) { return Flush(*this, file, false).WriteInPassing(); }
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
   if (file.GetKind() == File::kKindTemporary)
@@ -690,7 +686,6 @@ void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
   Flush flush(*this, file, false);
   flush.LeaveFileToCaller();
   if (!HJointFiles::Has(file) || file.IsFilePaused()) return;
-  static_cast<void>(flush.TakeOthers());  // for a caller who had it before
   flush.SetIsBeforeClose();
   static_cast<void>(flush.Write());
 }
