@@ -314,19 +314,27 @@ TEST(HBJointChangeThreadsTest, WhoeverPausesOrClosesOneLeavesAllOfThemOnTheDisk)
 }
 
 // Also when its journal has got changes amid the pause.
-TEST(HBJointChangeThreadsTest, WhoeverResumesOneLeavesAllOfThemOnTheDisk) {
-  JointFiles files;
-  files.Put(1);
-  {
-    FileFaults faults;
-    ASSERT_EQ(files[0].Pause(), 0);
-    files.Put(2);
-    EXPECT_EQ(files[0].Flush(), kErrorRetry);
-    files[0].Resume();
-    faults.CutPower();
-    files.Close();
+TEST(HBJointChangeThreadsTest, WhoeverResumesOneOrSleepsAmidItsPauseLeavesAllOfThemOnTheDisk) {
+  for (bool const sleeps : {false, true}) {
+    SCOPED_TRACE(sleeps);
+    JointFiles files;
+    files.Put(1);
+    {
+      FileFaults faults;
+      ASSERT_EQ(files[0].Pause(), 0);
+      files.Put(2);
+      EXPECT_EQ(files[0].Flush(), kErrorRetry);
+      files.Put(3);
+      if (sleeps) {
+        EXPECT_EQ(files[0].PrepareForHibernation(), 0);
+      } else {
+        files[0].Resume();
+      }
+      faults.CutPower();
+      files.Close();
+    }
+    EXPECT_EQ(files.OpenAndCount(0), 3);
   }
-  EXPECT_EQ(files.OpenAndCount(0), 2);
 }
 
 // The journals of those that are paused have what the others have on the disk, also once they go on.

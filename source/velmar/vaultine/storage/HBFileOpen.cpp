@@ -371,8 +371,11 @@ Error HBFile::Flush() {
 }
 
 Error HBFile::PrepareForHibernation() {
-  if (mType != kCurrentFormat || !IsOpen() || mPaused) return 0;
-  if (!mOpenedClean) return Flush();
+  if (mType != kCurrentFormat || !IsOpen()) return 0;
+  if (mPaused || !mOpenedClean) {
+    Error const error = Flush();
+    return error == kErrorRetry ? Error(0) : error;  // its journal has all of it
+  }
   HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   bool const isOthers = mPaused;  // since this waited
   Error const error = isOthers ? Error(0) : Pause();
