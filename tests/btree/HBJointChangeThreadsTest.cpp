@@ -442,6 +442,31 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
   }
 }
 
+// A program ends by exit() while another one is paused, and not even the journal has room.
+TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForAtAnExitTheNextOpeningOfAllFinds) {
+  constexpr std::uint32_t kChanges = 100;
+  for (std::size_t i = 0; i < 6; ++i) {  // whichever is flushed first
+    std::size_t const paused = i / 2;
+    std::size_t const full = (paused + 1 + i % 2) % 3;
+    SCOPED_TRACE(testing::Message() << "no room for " << full << ", paused " << paused);
+    JointFiles files;
+    files.Put(0);
+    ASSERT_EQ(files[0].Flush(), 0);
+    ASSERT_EQ(files[paused].Pause(), 0);
+    {
+      NoRoomToGrow disk(files, full);
+      struct stat journal;
+      ASSERT_EQ(::stat((files[full].GetPath().StdioPath() + ".flush").c_str(), &journal), 0);
+      disk.full[journal.st_ino] = HPage::kBlockSize;
+      for (std::uint32_t number = 1; number < kChanges; ++number) files.Put(number);
+      HBEngine::sEngine->GetCacheMgr()->FlushAtExit(false);
+      disk.Fail(FileFaults::kWrite, 1, EIO, true);
+      files.Close();
+    }
+    EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges));
+  }
+}
+
 // They get room again after one of them was closed without, and whatever cuts that off, they keep what the closed one has.
 TEST(HBJointChangeThreadsTest, WhatWaitsForRoomStaysUntilAllOfThemHaveMore) {
   constexpr std::uint32_t kChanges = 100;

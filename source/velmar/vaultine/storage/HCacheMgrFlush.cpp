@@ -695,9 +695,8 @@ namespace {
 // On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind that would take it for whole.
 void LeaveChangesOf(HBFile& file) {
   file.WriterGrab();
-  bool const isFull = !file.IsFilePaused() && HBEngine::sEngine->GetCacheMgr()->FlushFile(
-                                                  &file, kFlushLocked | kFlushLast) == kErrorDiskFull;
-  if (isFull) file.ForceClose(kErrorDiskFull);
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  if (cache.FlushFile(&file, kFlushLocked | kFlushLast) == kErrorDiskFull) file.ForceClose(kErrorDiskFull);
   file.WriterRelease();
 }
 
@@ -772,7 +771,8 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     Flush(*this, *file, locked).Discard();
   } else {
     if (mode & kFlushLast) file->mFlushJournal->SetIsLast();
-    result = WriteChangedPages(*file, locked, length);
+    bool const isPaused = (mode & kFlushLast) && file->IsFilePaused();
+    result = isPaused ? WriteInPassing(*file) : WriteChangedPages(*file, locked, length);
     if (result == kErrorDiskFull && (mode & kFlushLast) && file->IsOpen() && file->DidFirstWrite())
       Flush(*this, *file, locked).Leave();
   }
