@@ -176,6 +176,28 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheirDiskIsGoneForAWhile)
   }
 }
 
+// The first one has committed for all by then.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItWhenOneCannotSaySo) {
+  struct NoMark : FileFaults {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      bool const isMark = operation == kWrite && offset == FlushJournalFile::kStateAt && size == 4;
+      return isMark && left-- > 0 ? EIO : FileFaults::Before(operation, descriptor, offset, size);
+    }
+    int left = 2;  // it is tried twice
+  };
+  JointFiles files;
+  files.Put(1);
+  ASSERT_EQ(files[0].Flush(), 0);
+  {
+    NoMark disk;
+    files.Put(2);
+    static_cast<void>(files[1].Flush());
+    EXPECT_LE(disk.left, 0);
+    files.Close();
+  }
+  EXPECT_EQ(files.OpenAndCount(0), 2);
+}
+
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
   struct Case {
     char const* what;

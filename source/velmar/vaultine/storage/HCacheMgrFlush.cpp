@@ -419,8 +419,11 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
     // Nobody finds one that has just had to go elsewhere by what the others say.
     if (!isCommitted && countElsewhere() == elsewhere) return false;
   }
+  bool const areReady = std::all_of(flushes.begin(), flushes.end(),
+                                    [](Flush* flush) { return flush->mJournal.CommitWithFirst(); });
+  // The next opening of one that can't say so finds it by the journal of the first one, which has to stay.
   for (Flush* const flush : flushes) {
-    if (!flush->mJournal.CommitWithFirst()) flush->mFile.ForceClose(kErrorReadWrite);
+    if (!areReady) flush->mFile.ForceClose(kErrorReadWrite);
   }
   return true;
 }
