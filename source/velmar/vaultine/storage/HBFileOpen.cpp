@@ -509,6 +509,8 @@ Error HBFile::Pause() {
   if (error == 0) {
     MutexHolder const lock(mFirstWriteMutex);  // the log may be about to take the mark away
     if (mFirstWriteDone) error = MarkClean(true);
+    // The disk has the time of that, too: the journal knows the file by it.
+    if (error == 0 && !IsReadOnly()) error = File::Flush(true);
     if (error == 0) mIsAtRest = true;
     if (error == 0 && mPaused.exchange(true)) {
       DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
