@@ -361,10 +361,12 @@ TEST(HBJointChangeThreadsTest, WhoeverResumesOneOrSleepsAmidItsPauseLeavesAllOfT
 
 // The journals of those that are paused have what the others have on the disk, also once they go on.
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhileSomeArePaused) {
-  for (std::size_t const paused : {1u, 3u}) {
+  for (auto const& [paused, operation] :
+       {std::pair(std::size_t{1}, FileFaults::kWrite), std::pair(std::size_t{1}, FileFaults::kFlush),
+        std::pair(std::size_t{3}, FileFaults::kWrite)}) {
     bool isReached = true;
     for (int at = 1; isReached; ++at) {
-      SCOPED_TRACE(testing::Message() << paused << " paused, power cut at write " << at);
+      SCOPED_TRACE(testing::Message() << paused << " paused, power cut at " << operation << " " << at);
       JointFiles files;
       files.Put(1);
       for (std::size_t i = 0; i < paused; ++i) ASSERT_EQ(files[i].Pause(), 0);
@@ -372,7 +374,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhileSomeArePaused) {
       EXPECT_EQ(files[2].Flush(), paused == 3 ? kErrorRetry : 0);
       {
         FileFaults faults;
-        faults.CutPowerAt(FileFaults::kWrite, at);
+        faults.CutPowerAt(operation, at);
         files.Put(3);
         static_cast<void>(files[static_cast<std::size_t>(at) % 3].Flush());
         files[0].Resume();

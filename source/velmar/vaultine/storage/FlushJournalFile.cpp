@@ -31,18 +31,22 @@ namespace {
 
 using Rest = std::array<unsigned char, 16>;
 
-Rest GetRest(File const& database) {
+Rest GetRest(File const& database, bool isBeforeChange) {
   std::int64_t length = 0;
   Rest rest{};
   if (database.GetEOF(length) == 0) PutBig64(&rest[0], static_cast<std::uint64_t>(length));
-  PutBig64(&rest[8], static_cast<std::uint64_t>(database.GetWriteTime()));
+  if (!isBeforeChange) {
+    PutBig64(&rest[8], static_cast<std::uint64_t>(database.GetWriteTime()));
+  } else if (!ReadWhole(database, &rest[8], 8, HBFileHeader::kSCNAt)) {
+    return {};
+  }
   return rest;
 }
 
 }  // namespace
 
-bool WriteRest(File& journal, File const& database) {
-  Rest const rest = GetRest(database);
+bool WriteRest(File& journal, File const& database, bool isBeforeChange) {
+  Rest const rest = GetRest(database, isBeforeChange);
   std::uint32_t written = 0;
   return journal.Write(rest.data(), rest.size(), kRestAt, written) == 0 && written == rest.size();
 }
@@ -53,7 +57,8 @@ bool IsOfRest(File const& journal, File const& database) {
   if (!ReadBlock(journal, state)) return false;
   std::uint32_t const is = GetBig32(state + kStateAt);
   return (is == kCommitted || is == kWaits) && GetBig64(state + 48) == database.GetFileIdentifier() &&
-         ReadWhole(journal, rest.data(), rest.size(), kRestAt) && rest == GetRest(database);
+         ReadWhole(journal, rest.data(), rest.size(), kRestAt) &&
+         (rest == GetRest(database, false) || rest == GetRest(database, true));
 }
 
 bool WriteFormer(File& journal, Former const& former) {

@@ -37,7 +37,7 @@ namespace Velmar::FlushJournalFile {
 //     80  the page that has the newest change
 //     84  the last group of changes that the log has for sure
 //     88  length of a paused database, and when it was written: as long as it lies there like that, what is committed here counts, though
-//         it looks as if it had been closed
+//         it looks as if it had been closed. Its last change instead while it loses that look, since a disk may have the new time first
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then bytes 8 to 39 and 64 to 71 as
 //         they were
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
@@ -104,7 +104,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // Before a journal commits for a paused database, and whether it has done so for the very one that lies there.
-bool WriteRest(File& journal, File const& database);
+bool WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if nobody commits that one.
 using Former = std::array<unsigned char, 48>;

@@ -645,6 +645,11 @@ void HFlushJournal::ForgetRest() {
   mBlocksOfRest.clear();
 }
 
+void HFlushJournal::LetGoOfRest() {
+  std::lock_guard const lock(mMutex);
+  if (mHasRest && WriteRest(*mFile, mDatabase, true)) static_cast<void>(mFile->Flush(false));
+}
+
 void HFlushJournal::StayCommitted() {
   unsigned char state[kStateSize];
   if (!mWorks || !ReadBlock(*mFile, state)) return;

@@ -63,6 +63,8 @@ public:
   // file as it was at rest comes there last, and his copy is known by it.
   void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
+  // Before its header changes: what was committed here while it was paused counts whether the disk gets that or not.
+  void LetGoOfRest();
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it adds these, commits with the length that the file will have, writes
