@@ -646,8 +646,9 @@ void HFlushJournal::ForgetRest() {
 }
 
 void HFlushJournal::LetGoOfRest() {
+  if (!mHasRest) return;  // nor has any temporary file, whose first page comes with the lock in hand
   std::lock_guard const lock(mMutex);
-  if (mHasRest && WriteRest(*mFile, mDatabase, true)) static_cast<void>(mFile->Flush(false));
+  if (WriteRest(*mFile, mDatabase, true)) static_cast<void>(mFile->Flush(false));
 }
 
 void HFlushJournal::StayCommitted() {
