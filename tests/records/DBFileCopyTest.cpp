@@ -71,6 +71,25 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
 }
 
+// Most go from page to page, but not those that need some for themselves.
+TEST_F(DBFileCopyTest, CompressedCopiesHaveRecordsOfAllSizes) {
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  for (std::size_t i = 0; i < 600; ++i) {
+    ASSERT_EQ(cursor.Create(transaction), 0);
+    ASSERT_EQ(Put(cursor, transaction, u"Customer", unistring(i * i % (i % 20 == 0 ? 9973 : 97), u'x')), 0);
+  }
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+  Open("Compressed.jkd12", [&](DBFileUser& copy) {
+    HBKey<15> records;
+    records.Concat(orders, KItems);
+    HBPosition const original(file->GetMainFile(), records);
+    EXPECT_TRUE(HBPosition(copy.GetMainFile(), records).ContentsIdentical(original));
+    EXPECT_EQ(copy.GetMainFile()->Verify(nullptr), 0);
+  });
+}
+
 // An earlier release has hidden some. They come back, but not in a file that is only read.
 TEST_F(DBFileCopyTest, CopiesLackNoHiddenRecords) {
   HBKey<15> records;

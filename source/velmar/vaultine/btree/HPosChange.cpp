@@ -320,7 +320,8 @@ bool HPosChange::PutTree(HBAbstractKey const& key, std::string_view nodes) {
   // What is appended leaves some room for its first changes.
   constexpr std::int32_t kForChanges = 160;
   bool const isAppended = mAccess == Access::kWholeFile && search.index + 1 >= search.siblings.end;
-  if (GetPage().HasRoom(isAppended ? room + kForChanges : room)) {
+  bool const leavesRoom = isAppended && !mSlot.file->AreCompressing();
+  if (GetPage().HasRoom(leavesRoom ? room + kForChanges : room)) {
     put(Change());
   } else {
     if (LeaveToWholeFile()) return false;

@@ -10,6 +10,7 @@
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
 #include "support/Task.h"
+#include "vaultine/btree/HBRowWriter.h"
 #include "vaultine/catalog/Patience.h"
 #include "vaultine/files/CloneLanguage.h"
 #include "vaultine/files/FileDraft.h"
@@ -135,6 +136,28 @@ constexpr int kRecordLevel = 2;  // below the key of a table and that of its rec
 constexpr int kPieceLevel =
     4;  // below the key of a library, that of its entries, an entry and a stream: it may be a film
 
+// The records of a table go from page to page, where the last one has ended. Whoever is asked whether to go on may use
+// all files meanwhile.
+bool CopyRecords(HBPosition& from, HBPosition& to, Task& task) {
+  constexpr int kAtOnce = 256;
+  HBKey<255> record;
+  std::string nodes;
+  for (int count = kAtOnce; count == kAtOnce;) {
+    count = 0;
+    {
+      HBRowWriter writer(to);
+      for (; count < kAtOnce && from.GetNext(record) != HBPosition::kNoNode; ++count) {
+        nodes.clear();
+        if (from.ReadTree(record, nodes, SIZE_MAX) && !nodes.empty() && writer.Put(record, nodes)) continue;
+        writer.Pause();
+        if (!to.CopyFrom(from, record, 0, nullptr)) return false;
+      }
+    }
+    if (!task.ContinueIncrement(count)) return false;
+  }
+  return true;
+}
+
 // Brings a node to another file in pieces, so that others get at the file in between. Below the given depth each piece is
 // copied whole.
 bool CopyInSteps(HBPosition const& from, HBPosition const& to, HBAbstractKey const& key, int depth,
@@ -147,6 +170,7 @@ bool CopyInSteps(HBPosition const& from, HBPosition const& to, HBAbstractKey con
     return target.CopyFrom(from, key, 0, nullptr) && task.ContinueIncrement(1);
   }
   target.SetAnchor(to, key);
+  if (depth == 1 && key == KItems) return CopyRecords(source, target, task);
   HBKey<255> child;
   while (source.GetNext(child) != HBPosition::kNoNode) {
     if (!CopyInSteps(source, target, child, depth - 1, task)) return false;
