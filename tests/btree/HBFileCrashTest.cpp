@@ -909,7 +909,12 @@ TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
                                int const journal = ::open((path.StdioPath() + ".flush").c_str(), O_RDONLY);
                                if (::lseek(journal, 0, SEEK_HOLE) != static_cast<off_t>(taken)) return 5;
                                ::close(journal);
-                               if (take(20 << 20) != taken) return 3;
+                               std::shared_ptr<void> kept;  // by another one, who is about to commit
+                               static_cast<void>(cache.TakeRoomToFlush(file, 1 << 20, 0, &kept));
+                               std::uintmax_t const both = take(1 << 20);
+                               if (both < taken + (1 << 20)) return 6;
+                               kept.reset();
+                               if (take(2 << 20) != both || take(20 << 20) != both) return 3;
                                return file.Close() == 0 ? 0 : 4;
                              }),
             0);
@@ -954,25 +959,6 @@ TEST(HBFileCrashTest, NobodyCommitsWhereNoFlushCouldBegin) {
     EXPECT_FALSE(cache.TakeRoomToFlush(file, 1));
   }
   EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
-}
-
-// Others may have refused what it was taken for. A file without a name finds no room, as on a full disk.
-TEST(HBFileCrashTest, RoomThatNobodyHasUsedIsGivenBack) {
-  constexpr int kBytes = 100000;
-  TreeFile const engine;
-  HBFile file(engine.GetPath("grown.jkd12"));
-  ASSERT_EQ(file.CreateOpen(), 0);
-  HBPosition root(&file, KNull);
-  TakeStep(root, 1);
-  ASSERT_EQ(file.Flush(), 0);
-  std::ifstream same(file.GetPath().StdioPath());
-  auto const getSize = [&] { return static_cast<int>(same.seekg(0, std::ios::end).tellg()); };
-  int const size = getSize();
-  std::filesystem::remove(file.GetPath().StdioPath());
-  EXPECT_TRUE(HBEngine::sEngine->GetCacheMgr()->TakeRoomToGrow(file, kBytes));
-  EXPECT_GE(getSize(), size + kBytes);
-  EXPECT_EQ(file.Flush(), 0);
-  EXPECT_EQ(getSize(), size);
 }
 
 // Of 200 steps the file has 100.

@@ -461,7 +461,7 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForWaitsInAllOfThem) {
         EXPECT_TRUE(cache.TakeRoomToFlush(files[1], 1));  // at once
         files.Close();
       }
-      EXPECT_EQ(files.OpenAndCount(0), end == kPowerCut ? 1 : static_cast<int>(kChanges));
+      EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges));
     }
   }
 }

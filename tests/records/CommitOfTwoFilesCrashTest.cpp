@@ -1,6 +1,5 @@
 #include <atomic>
 #include <filesystem>
-#include <optional>
 #include <thread>
 
 #include "../support/FullDisks.h"
@@ -71,10 +70,9 @@ public:
     AddOrder(u"Bob", u"0", u"1");
   }
   HBFile& GetBank() const { return *files[1]->GetMainFile(); }
-  DBRidList const& GetRowsOfBank() const { return files[1]->GetMainFile()->GetMasterRecList(orders); }
-  int CountInShop() const {
+  int CountIn(int i) const {
     int count = 0;
-    for (DBRecordCursor cursor(*files[0], orders); cursor.GetNext();) ++count;
+    for (DBRecordCursor cursor(*files[i], orders); cursor.GetNext();) ++count;
     return count;
   }
   bool AreSound() {
@@ -171,43 +169,31 @@ TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
   other.join();
 }
 
-// The log leaves to a flush what several files have in common. Whoever hears that the disk is full enters it again.
-TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenOneOfThemHasNoRoomToGrow) {
-  struct NoRoom : FullDisks {
+// Its user has a quota, and the disk reports more: the log leaves to a flush what several files have in common, and that finds no room in one
+// of them. Whoever heard of an error would enter it once more.
+TEST(CommitOfTwoFilesCrashTest, IsThereOnceAnsweredWhenOneOfThemCannotGrow) {
+  struct Quota : FullDisks {
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
       std::error_code none;
       auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
-      bool const isBank = path.filename().string().starts_with("Bank.jkd12 ");
-      return isBank ? FullDisks::Before(operation, descriptor, offset, size) : 0;
+      return path.filename() == "Bank.jkd12" ? FullDisks::Before(operation, descriptor, offset, size) : 0;
     }
   };
-  for (bool const isFilledMeanwhile : {false, true}) {
-    SCOPED_TRACE(isFilledMeanwhile);
-    MadeAccounts const folder;
-    EXPECT_EQ(WaitForProcess(StartProcess([&] {
-                TwoAccounts accounts(folder.GetPath(), true);
-                DBTransaction transaction;
-                if (!accounts.Open() || !accounts.AddToBoth(transaction)) return 1;
-                HBFile& bank = accounts.GetBank();
-                std::optional<NoRoom> disk;
-                auto const fill = [&] {  // what has lost its name finds no room, as on a full disk
-                  if (bank.Flush() == 0 && bank.Delete() == 0) disk.emplace();
-                };
-                if (!isFilledMeanwhile) fill();
-                accounts.GetRowsOfBank().Grab();  // which the commit needs once it has looked for room
-                std::atomic<pid_t> thread{0};
-                DBError error;
-                std::thread payer([&] {
-                  thread = ::gettid();
-                  error = transaction.Commit();
-                });
-                if (isFilledMeanwhile && WaitUntilItWaits(thread)) fill();
-                accounts.GetRowsOfBank().Release();
-                payer.join();
-                return disk && error == kErrorDiskFull && transaction.GetRowCount() == 2 ? 0 : 2;
-              })),
-              0);
-  }
+  MadeAccounts const folder;
+  EXPECT_EQ(WaitForProcess(StartProcess([&]() -> int {
+              TwoAccounts accounts(folder.GetPath(), true);
+              DBTransaction transaction;
+              if (!accounts.Open() || !accounts.AddToBoth(transaction)) return 1;
+              Quota const quota;
+              ::_exit(transaction.Commit() == 0 ? 0 : 2);
+            })),
+            0);
+  EXPECT_EQ(WaitForProcess(StartProcess([&] {
+              TwoAccounts accounts(folder.GetPath(), true);
+              if (!accounts.Open() || !accounts.AreSound()) return 1;
+              return accounts.CountIn(0) == 2 && accounts.CountIn(1) == 2 ? 0 : 2;
+            })),
+            0);
 }
 
 // As by an application that ends. All that the commit needs is looked for, and it has every lock of the records.
@@ -236,7 +222,7 @@ TEST(CommitOfTwoFilesCrashTest, NothingIsStoredWhenSomebodyHasJustClosedOneOfThe
   EXPECT_TRUE(closer.isClosed);
   EXPECT_EQ(transaction.GetRowCount(), 2);
   transaction.Abort();
-  EXPECT_EQ(accounts.CountInShop(), 1);
+  EXPECT_EQ(accounts.CountIn(0), 1);
 }
 
 }  // namespace

@@ -839,23 +839,30 @@ TEST_F(TranLogThreadsTest, ChangesNeedRoomInTheLogOrInTheFile) {
             42);
 }
 
-// The log ends there, too, and what comes behind it is in the flush alone.
-TEST_F(TranLogThreadsTest, AFileThatIsClosedOnAFullDiskLacksNothingThatItsLogLacks) {
-  constexpr std::uint32_t kValues = 60;
+// The log ends there, too, and what comes behind it is in the flush alone. Whoever has committed that hears of no error: he would enter it
+// once more.
+TEST_F(TranLogThreadsTest, CommitsOnAFullDiskLackNothingThatTheLogLacks) {
+  std::uint32_t values = 30;
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  ASSERT_EQ(RunInChild([this](HBFile& file) {
-              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
-              if (!PutAndHarden(file, kValues / 2)) return 4;
-              WriteWatcher const disk([this](std::string const& path, std::int64_t offset) {
-                bool const isPage = path == mPath.StdioPath() && offset >= 4096;
-                return isPage || path.find("/log/") != std::string::npos ? ENOSPC : 0;
-              });
-              if (PutAndHarden(file, kValues)) return 5;
-              return file.Close() == kErrorDiskFull ? 0 : 6;
-            }),
-            0);
-  ExpectWhole(kValues);
+  for (bool const isKilled : {false, true}) {
+    SCOPED_TRACE(isKilled);
+    ASSERT_EQ(RunInChild([&](HBFile& file) {
+                HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                if (!PutAndHarden(file, values)) return 4;
+                WriteWatcher const disk([this](std::string const& path, std::int64_t offset) {
+                  bool const isPage = path == mPath.StdioPath() && offset >= 4096;
+                  return isPage || path.find("/log/") != std::string::npos ? ENOSPC : 0;
+                });
+                if (!PutAndHarden(file, values + 30)) return 5;
+                if (isKilled) ::_exit(0);
+                if (file.Close() != kErrorDiskFull) return 6;
+                return HardenChanges(file) == 0 ? 0 : 7;  // for those who have yet to answer
+              }),
+              0);
+    values += 30;
+    ExpectWhole(values);
+  }
 }
 
 // What several files have in common no log has.
@@ -880,7 +887,7 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedOnAFullDiskLackNothingThatTheyHaveI
                     HBPosition(each, KNull).Put(Key(50, i), text.data(), 1000);
                 }
               }
-              if (HardenChanges(file) != kErrorDiskFull) return 4;
+              if (HardenChanges(file) != 0) return 4;
               return other.Close() == kErrorDiskFull && file.Close() == kErrorDiskFull ? 0 : 5;
             }),
             0);

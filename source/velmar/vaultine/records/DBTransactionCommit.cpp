@@ -182,7 +182,7 @@ DBError DBTransaction::LockPlaces() {
   DBError error = File::LockOutCopiesOfAll(*this);
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockForCommit(file); });
   if (error == 0) error = ForEachFile(mFiles, [this](File& file) { return LockIndexes(file); });
-  return error == 0 ? ForEachFile(mFiles, [](File const& file) { return file.CheckRoom(); }) : error;
+  return error == 0 ? ForEachFile(mFiles, [](File& file) { return file.TakeRoom(); }) : error;
 }
 
 DBError DBTransaction::File::AskHosts(DBTransaction const& transaction, bool& isAnyPaused) {
@@ -253,11 +253,8 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     if (!isHere || !file->isJoint) joint.reset();  // the last of those on a disk is stored
     if (isHere && !joint && mFiles.size() > 1) {
       joint.emplace(*this, file->GetDisk());
-      // Until now anybody could close one of them, or use up the room that there was, and now he waits.
+      // Until now anybody could close one of them, and now he waits.
       if (!isBegun) refusal.error = ForEachFile(mFiles, [](File const& each) { return each.WhyClosed(); });
-      if (!isBegun && refusal.error == 0)
-        refusal.error =
-            ForEachFile(mFiles, [](File const& each) { return each.isJoint ? each.CheckRoom() : DBError(); });
       if (refusal.error != 0 && !isBegun) break;
       if (!file->isJoint) joint.reset();  // it is closed, and waits for others where they store it
     }
@@ -286,6 +283,7 @@ DBError DBTransaction::LetGo() {
   bool isAnyStored = false;
   bool isAnyHeld = false;
   for (auto const& file : mFiles) {
+    file->room.reset();
     UnlockIndexes(*file);
     for (auto& [key, table] : file->tables) {
       (table.isStored ? isAnyStored : isAnyHeld) = true;

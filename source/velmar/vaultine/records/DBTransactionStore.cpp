@@ -128,7 +128,7 @@ std::uint64_t GetChangedSize(HBFile& file, HBSerialKey<5> const& table, DBHeldRo
 
 // A flush needs room for all pages that have changed, beside the file, and then for the new ones in it. Where it finds none it is tried
 // again and again, and whoever closes the file meanwhile leaves what it has beside the file to the next opening, or else loses it.
-DBError DBTransaction::File::CheckRoom() const {
+DBError DBTransaction::File::TakeRoom() {
   constexpr std::uint64_t kLittle = 16 << 20;  // no record is held on a disk without that
   if (fileUser->IsRemote()) return 0;
   DBFile& main = *fileUser->GetMainFile();
@@ -144,7 +144,7 @@ DBError DBTransaction::File::CheckRoom() const {
   std::uint64_t const wanted = changed + 2 * made;
   if (wanted == 0) return 0;
   // Others may have filled the disk since the records were held.
-  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed, made, isJoint))
+  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed, made, &room))
     return 0;
   std::uint64_t const free = main.GetFreeSpaceOnVol();
   if (wanted > kLittle && free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;

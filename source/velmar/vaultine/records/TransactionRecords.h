@@ -410,6 +410,7 @@ struct DBTransaction::File {
   bool isInFile = false;        // he writes the number there with the records
   std::uint64_t longSize = 0;   // of the values in the temporary file, when they were checked
   bool isJoint = false;  // whoever stores it has it already, with the lists of its tables and other files
+  std::shared_ptr<void> room{};      // beside the file, until all that it gets is there
   std::optional<DBError> outcome{};  // what its host has answered to the commit that is going on
   // Of a guest here, who has a session for each of his files.
   std::shared_ptr<void> isInSession;
@@ -430,7 +431,7 @@ struct DBTransaction::File {
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError ValidateForHost(DBTransaction& transaction, bool dropFailed, DBUniqueValues& uniqueValues);
   DBError CheckLongValues();
-  DBError CheckRoom() const;  // for all that its flush needs
+  DBError TakeRoom();  // for all that its flush needs
   bool CanBeWrittenByOthers() const;
   bool ChangesFile() const {  // rather than what lies elsewhere
     return std::any_of(tables.begin(), tables.end(),

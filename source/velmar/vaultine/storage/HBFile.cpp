@@ -363,6 +363,7 @@ bool HBFile::IsOwn() const noexcept { return !HBEngine::IsForked() || mProcess =
 
 void HBFile::ForgetFormerUse() noexcept {
   mForcedBy = 0;
+  mFlushJournal->ForgetSaved();
   mProcess = ::getpid();
 }
 

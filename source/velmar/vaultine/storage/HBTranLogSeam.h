@@ -5,6 +5,7 @@
 
 #include "HBFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -70,14 +71,12 @@ protected:
 inline Error HardenChanges(HBFile& file) {
   if (HBEngine::IsForked()) {
     HBEngine::NoteUse();
-    Error error = file.TakeOver();
-    if (error == 0) error = file.Flush();
-    return error == kErrorRetry ? Error(0) : error;  // paused
+    Error const error = file.TakeOver();
+    return error == 0 ? HBEngine::sEngine->GetCacheMgr()->Harden(file) : error;
   }
   if (HBTranLogManager* const log = file.TLManager()) return log->Harden();
   if (file.IsOpen() && !HBEngine::IsEnding()) return 0;
-  Error const error = file.Flush();
-  return error == kErrorRetry ? Error(0) : error;
+  return HBEngine::sEngine->GetCacheMgr()->Harden(file);
 }
 
 }  // namespace Velmar

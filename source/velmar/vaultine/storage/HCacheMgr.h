@@ -116,6 +116,9 @@ public:
                     std::function<void(Error const&)> const& whenWritten);
   // Leaves a paused file alone, whose changes wait for its end (kErrorRetry).
   Error WriteInPassing(HBFile& file);
+  // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. While it is paused, or has no room to
+  // grow, its journal has that.
+  Error Harden(HBFile& file);
   Error WriteChangedPages(HBFile& file, bool locked, std::uint32_t length = 0);
   // Takes the storage lock at a moment when the disk has all that other files were changed together with this one: whoever has it can't
   // wait for them.
@@ -128,11 +131,10 @@ public:
            mFramesInUse.load(std::memory_order_relaxed) >= frames - frames / 16;
   }
   // For a change that is about to come, of so many bytes in pages that are there and in new ones: its flush has room beside the file then,
-  // also when others fill the disk before that is written. False when the disk has none any more, or the log of the file. What several files
-  // have in common no log takes.
-  bool TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made = 0, bool isJoint = false);
-  // On a nearly full disk, for so many bytes in new pages: a flush that somebody is about to wait for can't fail for want of it.
-  bool TakeRoomToGrow(HBFile& file, std::uint64_t made);
+  // also when others fill the disk before that is written. False when the disk has none any more, or the log of the file. As long as somebody
+  // keeps it nobody else gets it.
+  bool TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made = 0,
+                       std::shared_ptr<void>* kept = nullptr);
   // Drops one page, put aside first when changed. It stays when others have it pinned, unless it lacks nodes.
   void Invalidate(HBFile* file, std::uint32_t page);
   void Forget(HBFile* file, std::uint32_t page);  // drops one page as it is

@@ -175,10 +175,6 @@ public:
   // Its storage lock is the caller's then, and stays with him.
   void LeaveFileToCaller() noexcept { mHoldsFile = false; }
 
-  // The file is about to be closed, perhaps on a full disk. Its next opening finds all that was committed to it, and so the others have to
-  // find what they have in common with it, also when they are killed while they wait for room.
-  void SetIsBeforeClose() noexcept { mIsBeforeClose = true; }
-
   // With a length the file has so many pages afterwards. At rest it stays as it is, and its journal gets what has changed.
   Error Write(std::uint32_t length = 0, bool isAtRest = false) {
     assert(mFile.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
@@ -211,7 +207,6 @@ public:
   void Discard();  // the changes instead
   void Leave() { mJournal.LeaveFlush(mFile, GetLengthOfTree()); }
   void CutLater() { mJournal.SetHasTail(true); }  // by the next one
-  bool TakeRoomFor(std::uint32_t newPages);       // false on a full disk
 
 private:
   void ReleaseFile() {
@@ -253,7 +248,6 @@ private:
   std::uint32_t mLength = 0;
   bool mHoldsFile;
   bool mIsAtRest = false;
-  bool mIsBeforeClose = false;
   bool mIsKept = false;
   std::vector<std::unique_ptr<Flush>> mOthers;
 };
@@ -384,7 +378,7 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
   bool const hasRoom =
       !isFull && std::all_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->TakeRoom(); });
   bool const isPutBack = !hasRoom || !CommitAll(flushes);
-  if (mIsBeforeClose && !isFull && !hasRoom && flushes.size() > 1) StayInJournals(flushes);
+  if (!isFull && !hasRoom) StayInJournals(flushes);
   for (Flush* const flush : flushes) {
     // Also when these are closed by now.
     flush->mJournal.SetWaitsWithOthers(isPutBack && (files.size() > 1 || flush->mJournal.WaitsWithOthers()));
@@ -428,7 +422,7 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
   return true;
 }
 
-// The files have no room for it, but their journals do.
+// The files have no room for it, but their journals do. What somebody was answered for stays there however long that takes.
 void HCacheMgr::Flush::StayInJournals(std::vector<Flush*> const& flushes) {
   auto const staysWhole = [](Flush const* flush) { return flush->mJournal.StaysWhole(); };
   if (std::all_of(flushes.begin(), flushes.end(), staysWhole) || !CommitAll(flushes)) return;
@@ -443,25 +437,6 @@ std::uint32_t HCacheMgr::Flush::GetLengthOfTree() {
   std::uint32_t const length = root ? root->GetPage().GetNextPage() + 1 : 0;
   mCache.UnpinPage(0, root);
   return length;
-}
-
-// Behind the end of the file, for the next flush, which cuts off what is left.
-bool HCacheMgr::Flush::TakeRoomFor(std::uint32_t newPages) {
-  std::uint32_t end = 0;
-  HFrame* const root = mCache.PinPage(0, &mFile, 1);
-  if (!root) return true;
-  std::uint32_t const wanted = root->GetPage().GetNextPage() + 1 + newPages;
-  Error error = mFile.GetPagedEOF(end, HPage::kBlockSize);
-  if (error == 0 && wanted > end) {
-    root->SetDirty(false);
-    CutLater();
-    std::uint32_t const size = (wanted - end) * HPage::kBlockSize;
-    std::uint32_t written = 0;
-    error = mFile.File::Write(std::make_unique<char[]>(size).get(), size, mFile.GetPageOffset(end), written);
-    if (error != 0) static_cast<void>(mFile.SetEOF(std::int64_t{end} * HPage::kBlockSize));
-  }
-  mCache.UnpinPage(0, root);
-  return error != kErrorDiskFull;
 }
 
 // A damaged one stays as it is. One that the tree has given up is cut off, and must not come back into the cache: positions would take it
@@ -634,7 +609,8 @@ void HCacheMgr::Flush::Discard() {
 }
 
 // A small change behind a large one doesn't wait until as much as that is written once more.
-bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made, bool isJoint) {
+bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
+                                std::shared_ptr<void>* kept) {
   constexpr std::uint64_t kMostPages = 4096;
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
   // Nobody is answered for days with success for what a kill would take.
@@ -642,27 +618,18 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
     return false;
   // Some disks have no room for what takes the place of something else either, and then no flush could begin.
   if (file.IsOpen() && file.IsOwn() && file.DoFirstWrite(true) == kErrorDiskFull) return false;
-  std::uint64_t pages = (changed + made) / HPage::kBlockSize;
+  std::uint64_t const coming = (changed + made) / HPage::kBlockSize;
+  std::uint64_t waiting = file.mPagesToFlush;
   {
     MutexHolder const lock(file.mChangedFramesMutex);
-    pages += file.mChangedFrames.size();
+    waiting += file.mChangedFrames.size();
   }
-  bool const isThere = pages > kMostPages
-                           ? file.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize
-                           : file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(pages));
+  bool const isThere = waiting + coming > kMostPages
+                           ? file.GetFreeSpaceOnVol() >= (waiting + coming) * HPage::kBlockSize
+                           : file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(waiting),
+                                                                 static_cast<std::uint32_t>(coming), kept);
   HBTranLogManager* const log = file.TLManager();
-  if (!isThere || !log) return isThere;
-  bool const isFlushed = isJoint || (HJointFiles::Has(file) && !LockOrder::HasFile());
-  return isFlushed ? TakeRoomToGrow(file, made) : log->HasRoom(changed, made);
-}
-
-bool HCacheMgr::TakeRoomToGrow(HBFile& file, std::uint64_t made) {
-  constexpr std::uint64_t kAmple = 64 << 20;
-  constexpr std::uint32_t kMore = 64;  // pages, for those that are split
-  if (made == 0 || file.GetFreeSpaceOnVol() >= made + kAmple) return true;
-  Flush flush(*this, file, false);
-  return file.IsFilePaused() || !file.IsOpen() || !file.IsOwn() ||
-         flush.TakeRoomFor(static_cast<std::uint32_t>(made / HPage::kBlockSize) + kMore);
+  return isThere && (!log || log->HasRoom(changed, made));
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,
@@ -673,6 +640,12 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
 }
 
 Error HCacheMgr::WriteInPassing(HBFile& file) { return Flush(*this, file, false).WriteInPassing(); }
+
+Error HCacheMgr::Harden(HBFile& file) {
+  std::uint64_t const change = file.GetSCN();
+  Error const error = file.Flush();
+  return error == kErrorRetry || file.mFlushJournal->HasSaved(change) ? Error(0) : error;
+}
 
 Error HCacheMgr::WriteChangedPages(HBFile& file, bool locked, std::uint32_t length) {
   if (file.GetKind() == File::kKindTemporary)
@@ -689,7 +662,6 @@ void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
   Flush flush(*this, file, false);
   flush.LeaveFileToCaller();
   if (!HJointFiles::Has(file) || file.IsFilePaused()) return;
-  flush.SetIsBeforeClose();
   static_cast<void>(flush.Write());
 }
 
@@ -727,7 +699,6 @@ bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
   {
     Flush flush(*this, file);
     if (!flush.TakeOthers() && HJointFiles::MayWait(file)) return false;
-    if (mode & kFlushLast) flush.SetIsBeforeClose();
     error = flush.WriteInPassing();
   }
   if (error == kErrorDiskFull && (mode & kFlushLast)) LeaveChangesOf(file);

@@ -267,13 +267,17 @@ void HFlushJournal::ForgetAll() {
   CountPages();
 }
 
-// What others fill a disk with comes between two flushes. There is always some more than is wanted, for pages that nobody has counted,
-// and for those who ask at the same moment.
-bool HFlushJournal::TakeRoomToFlush(std::uint32_t pages) {
+// What others fill a disk with comes between two flushes. There is always some more than is wanted, for pages that nobody has counted.
+bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t coming,
+                                    std::shared_ptr<void>* kept) {
   constexpr std::uint32_t kMore = 64;
   std::lock_guard lock(mMutex);
-  std::uint32_t const wanted =
-      mEnd + pages + CountTableBlocks(pages + static_cast<std::uint32_t>(mAside.size())) + kMore;
+  std::uint32_t const pages = waiting + coming + *mKeptRoom;
+  std::uint32_t const wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore;
+  if (kept) {
+    *mKeptRoom += coming;
+    *kept = {nullptr, [room = mKeptRoom, coming](void*) { *room -= coming; }};
+  }
   if (wanted <= mRoom || !mDatabase.IsOwn()) return true;
   if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
   bool const isMade = !mFile;
@@ -659,6 +663,7 @@ void HFlushJournal::StayCommitted() {
   std::copy_n(state + kStateAt, mRest.size(), mRest.begin());
   mFlushOfRest = mFlush;
   mHasRest = true;
+  mSaved = mSCN;
 }
 
 bool HFlushJournal::StaysWhole() const { return mHasRest && GetBig64(&mRest[24 - kStateAt]) == mSCN; }
@@ -695,6 +700,7 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
     mOpening = opening;
     return;
   }
+  mSaved = mSCN;
   File& journal = GetFileOfFlush();
   unsigned char state[kStateSize];
   if (!ReadBlock(journal, state)) return;
@@ -767,6 +773,7 @@ Error HFlushJournal::End() {
     if (mFile && (!mIdle || isLogged)) isWritten = WriteState(*mFile, kIdle);
   }
   if (isLogged && (!isWritten || (mFile->Flush(false) != 0 && !Renew()))) return kErrorReadWrite;
+  mSaved = mSCN;
   std::lock_guard lock(mMutex);
   mFlushing = false;
   DropSpare();
@@ -777,7 +784,7 @@ Error HFlushJournal::End() {
   if (mAside.empty() && mUnderWay == 0) {
     mFreeBlocks.clear();
     // What a large flush has taken is worth giving back to the disk.
-    if (mFile && mEnd > kMostKept) {
+    if (mFile && mEnd > kMostKept && *mKeptRoom == 0) {
       static_cast<void>(mFile->SetEOF(kBlock));
       mRoom = 0;
     }

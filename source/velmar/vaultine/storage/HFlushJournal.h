@@ -28,7 +28,7 @@ struct HBLoggedOpening;
 // Any thread may put pages aside and read them. One flush at a time.
 class HFlushJournal {
 public:
-  explicit HFlushJournal(HBFile const& file) noexcept : mDatabase(file) {}
+  explicit HFlushJournal(HBFile const& file) : mDatabase(file) {}
   ~HFlushJournal() { Close(false); }
 
   // On a full disk they stay in memory.
@@ -81,8 +81,9 @@ public:
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
-  // Here, for so many pages more. False on a full disk alone: after other errors a flush finds another way.
-  bool TakeRoomToFlush(std::uint32_t pages);
+  // Here, for the pages that wait for a flush, and for those that somebody is about to change: he may keep it until then. False on a full
+  // disk alone: after other errors a flush finds another way.
+  bool TakeRoomToFlush(std::uint32_t waiting, std::uint32_t coming, std::shared_ptr<void>* kept);
   // Brings blank pages to where new ones will stand behind the end of the file, up to a length.
   Error TakeRoom(std::uint32_t length, Write const& write) const;
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
@@ -101,6 +102,9 @@ public:
   // It may have committed all the same: what is put back then stays here for the next opening, until another flush commits.
   void StayCommitted();
   bool StaysWhole() const;  // with all that the flush has
+  // Whether all changes up to this one outlast a kill, here or in the file. Also once that is closed, until it is opened anew.
+  bool HasSaved(std::uint64_t scn) const noexcept { return mSaved >= scn; }
+  void ForgetSaved() noexcept { mSaved = 0; }
   // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
   // left when there is no room for it anywhere.
   void LeaveFlush(HBFile& file, std::uint32_t length);
@@ -193,6 +197,8 @@ private:
   std::vector<std::uint32_t> mBlocksOfRest;  // free once another flush has taken its place
   std::uint32_t mEnd = 1;
   std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
+  std::shared_ptr<std::atomic<std::uint32_t>> const mKeptRoom =
+      std::make_shared<std::atomic<std::uint32_t>>(0);  // of that; who keeps it may outlive this
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
@@ -205,6 +211,7 @@ private:
 
   std::uint32_t mLengthBefore = 0;
   std::uint64_t mSCN = 0;
+  std::atomic<std::uint64_t> mSaved{0};
   std::uint64_t mNewest = 0;      // change that the flushes before have put into the database,
   std::uint32_t mNewestPage = 0;  // and where
   std::atomic<bool> mWorks{false};

@@ -38,10 +38,7 @@ public:
   void ShowLogged(bool isHardened);
   void PutBack();      // it did not get into the log
   void ForgetPages();  // of a file that is closed: their images may take megabytes
-  Error Flush() {
-    Error const error = mFile.Flush();
-    return error == kErrorRetry ? Error(0) : error;  // paused
-  }
+  Error Flush() { return HBEngine::sEngine->GetCacheMgr()->Harden(mFile); }  // instead of the log
   HBFile const& GetFile() const noexcept { return mFile; }
 
   std::uint64_t GetOpening() const noexcept { return mOpening; }
