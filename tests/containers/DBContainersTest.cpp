@@ -1496,6 +1496,25 @@ TEST_F(DBContainersTest, AFullDiskTakesNoPicture) {
   EXPECT_EQ(PutPicture(cursor, transaction, u"Inside", Noise(500000, 1)), 0);
 }
 
+// The database has to grow, and would wait for that room for ever.
+TEST_F(DBContainersTest, AFullDiskGetsTheRoomOfPicturesThatGo) {
+  struct NoRoomToGrow : FullDisks {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      std::error_code none;
+      auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
+      return path.filename() == "Shop.jkd12" ? FullDisks::Before(operation, descriptor, offset, size) : 0;
+    }
+  };
+  HBSerialKey<9> const row = AddPicture(u"Open", Noise(50000, 1));
+  ASSERT_EQ(GetFiles().size(), 1u);
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  NoRoomToGrow const disk;
+  AddOrder(unistring(std::u16string(100000, u'a')), u"1", u"1");
+  EXPECT_EQ(file->GetMainFile()->Flush(), kErrorDiskFull);
+  Delete(row);
+  EXPECT_EQ(GetFiles().size(), 0u);
+}
+
 TEST_F(DBContainersTest, OfStreamsOfOneTypeTheNewestStays) {
   for (char16_t const* const name : {u"Inside", u"Secure", u"Open"}) {
     SCOPED_TRACE(unistring(name).ToUTF8());

@@ -10,6 +10,8 @@
 #include "support/DiskCache.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/containers/ContainerStore.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -46,8 +48,10 @@ bool ContainerSweep::Run(bool leavesOutside, std::uint32_t age) {
       going.push_back(std::move(next));
     }
   }
-  // What the disk has of the database may still refer to them.
-  bool const mayDeleteFiles = hasFiles && !mFile.IsFilePaused() && mFile.Flush() == 0;
+  // What the disk has of the database may still refer to them. One without room to grow has the last changes beside it, and gets room by
+  // this.
+  bool const mayDeleteFiles =
+      hasFiles && HBEngine::sEngine->GetCacheMgr()->Harden(mFile) == 0 && !mFile.IsFilePaused();
   std::set<std::string> folders;
   for (Going& each : going) {
     each.mayGo = each.files.empty() || mayDeleteFiles;
