@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "../support/FileFaults.h"
+#include "../support/TestFolder.h"
 #include "../support/WaitFor.h"
 #include "TreeFile.h"
 #include "vaultine/storage/BigEndian.h"
@@ -599,6 +600,45 @@ TEST(HBJointChangeThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
     EXPECT_NE(files[1].Flush(), 0);
     files.Close();
     EXPECT_EQ(files.OpenAndCount(0), 1);
+  }
+}
+
+// Such as a network drive that is gone.
+TEST(HBJointChangeThreadsTest, ADiskThatFailsTakesNothingFromOthers) {
+  for (bool const isMet : {false, true}) {  // by the flush
+    SCOPED_TRACE(isMet);
+    TreeFile file;
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    TestFolder const folder("/dev/shm");
+    HBFile other(folder.Get("other"));
+    ASSERT_EQ(other.CreateOpen(), 0);
+    if (other.GetDisk() == file->GetDisk()) GTEST_SKIP() << "there is one disk alone";
+    {
+      HBJointChange const change({file.Get(), &other});
+      for (HBFile* const each : {file.Get(), &other}) HBPosition(each, KNull).Put(HBInt32Key(1), "both", 4);
+    }
+    HBPosition(file.Get(), KNull).Put(HBInt32Key(2), "own", 3);
+    if (isMet) {
+      struct Disk : FileWatcher {
+        explicit Disk(std::string const& folder) : fails(folder) { sWatcher = this; }
+        ~Disk() override { WatchedCall::EndWatch(); }
+        int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+          auto const path =
+              std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+          return operation != kClose && path.starts_with(fails) ? EIO : 0;
+        }
+        void After(Operation, int) override {}
+        std::string const fails;
+      } const disk(folder.GetPath());
+      EXPECT_EQ(file->Flush(), 0);
+    } else {
+      other.ForceClose(kErrorReadWrite);
+      EXPECT_EQ(file->Flush(), 0);
+    }
+    EXPECT_FALSE(other.IsOpen());
+    ASSERT_EQ(file->Close(), 0);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    EXPECT_TRUE(HBPosition(file.Get(), KNull).NodeExists(HBInt32Key(2)));
   }
 }
 

@@ -8,6 +8,7 @@
 #include <future>
 #include <thread>
 
+#include "../support/TestFolder.h"
 #include "../support/WaitFor.h"
 #include "HBBulkPosition.h"
 #include "TreeFile.h"
@@ -16,6 +17,7 @@
 #include "support/WatchedCall.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/storage/BigEndian.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -74,10 +76,15 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
   }
 }
 
-// Such as a network drive that is gone: its files wait, and what the cache has of them, but nobody else.
+// Such as a network drive that is gone: its files wait, and what the cache has of them, and those that have changes in common with them, but
+// nobody else.
 TEST(HBTreeThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {
   struct Disk : FileWatcher {
-    explicit Disk(HBFile const& file) : stands(file.GetPath().StdioPath()) { sWatcher = this; }
+    Disk(HBFile const& file, HBFile const& other)
+        : stands(std::filesystem::path(file.GetPath().StdioPath()).parent_path()),
+          goesOn(other.GetPath().StdioPath()) {
+      sWatcher = this;
+    }
     ~Disk() override {
       isBack = true;
       WatchedCall::EndWatch();
@@ -85,18 +92,16 @@ TEST(HBTreeThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {
     int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
       std::string const path =
           std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
-      while (operation != kRead && path.starts_with(stands) && !isBack) {
-        isAsked = true;
-        ::usleep(100);
-      }
-      others += operation == kWrite && !path.starts_with(stands);
+      if (operation != kRead && path.starts_with(stands)) ++waiting;
+      while (operation != kRead && path.starts_with(stands) && !isBack) ::usleep(100);
+      others += operation == kWrite && path.starts_with(goesOn);
       return 0;
     }
     void After(Operation, int) override {}
-    std::string const stands;
-    std::atomic<bool> isAsked{false};
+    std::string const stands, goesOn;
+    std::atomic<int> waiting{0};
     std::atomic<bool> isBack{false};
-    std::atomic<int> others{0};  // writes to other disks
+    std::atomic<int> others{0};  // writes to the other disk
   };
   constexpr int kValues = 4000;  // more than the cache has room for
   std::string const text(1000, 'x');
@@ -107,18 +112,29 @@ TEST(HBTreeThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {
   TreeFile file;
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   cache.SetFlushDelay(1000);
-  HBFile other(UniversalPath(unistring::FromASCII("/dev/shm/velmar-test-" + std::to_string(::getpid()))));
+  TestFolder const folder("/dev/shm");
+  HBFile other(folder.Get("other")), partner(folder.Get("partner"));
+  HBFile second(file.GetPath("second"));
   if (other.CreateOpen() != 0 || other.GetDisk() == file->GetDisk())
     GTEST_SKIP() << "there is one disk alone";
-  other.SetDeleteOnClose();
+  for (HBFile* const each : {&partner, &second}) {
+    ASSERT_EQ(each->CreateOpen(), 0);
+    ASSERT_EQ(each->Flush(), 0);
+  }
   put(other, kValues);
   ASSERT_EQ(other.Flush(), 0);
   put(*file, kValues / 4);
   std::future<int> reading;
   {
-    Disk disk(*file);
+    Disk disk(*file, other);
     cache.SetFlushDelay(0);
-    ASSERT_TRUE(WaitFor([&] { return disk.isAsked && cache.IsSlow(*file); }));
+    ASSERT_TRUE(WaitFor([&] { return disk.waiting == 1 && cache.IsSlow(*file); }));
+    {
+      HBJointChange const change({&second, &partner});
+      put(second, 1);
+      put(partner, 1);
+    }
+    ASSERT_TRUE(WaitFor([&] { return disk.waiting >= 2; }));
     disk.others = 0;
     put(other, 1);
     EXPECT_TRUE(WaitFor([&] { return disk.others != 0; }));

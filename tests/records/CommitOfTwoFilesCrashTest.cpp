@@ -110,15 +110,23 @@ TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
     std::filesystem::copy(from.GetPath(), to.GetPath(), std::filesystem::copy_options::recursive);
   };
   MadeAccounts const made;
-  enum Kind { kPlain, kLogged, kOnAFullDisk };
-  for (Kind const kind : {kPlain, kLogged, kOnAFullDisk}) {
-    bool const isLogged = kind == kLogged;
+  enum Kind { kPlain, kLogged, kOnAFullDisk, kOnTwoDisks, kLoggedOnTwoDisks };
+  for (Kind const kind : {kPlain, kLogged, kOnAFullDisk, kOnTwoDisks, kLoggedOnTwoDisks}) {
+    bool const isLogged = kind == kLogged || kind == kLoggedOnTwoDisks;
     int result = -1;
     int at = 0;
     for (; result == -1; ++at) {
       SCOPED_TRACE(testing::Message() << "killed at " << at << ", kind " << kind);
       TestFolder const folder;
       copy(made, folder);
+      TestFolder const otherDisk("/dev/shm");
+      if (kind >= kOnTwoDisks) {
+        std::string const bank = folder.GetPath() + "/Bank.jkd12",
+                          there = otherDisk.GetPath() + "/Bank.jkd12";
+        std::filesystem::copy_file(bank, there);
+        std::filesystem::remove(bank);
+        std::filesystem::create_symlink(there, bank);
+      }
       result = WaitForProcess(StartProcess([&] {
         TwoAccounts accounts(folder.GetPath(), isLogged);
         if (!accounts.Open() || !accounts.Transfer(1)) return 1;

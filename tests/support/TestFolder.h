@@ -11,7 +11,10 @@ namespace Velmar {
 // A folder of a test's own, gone at its end.
 class TestFolder {
 public:
-  TestFolder() { mPath = ::mkdtemp(mPath.data()); }
+  TestFolder() : TestFolder(std::filesystem::temp_directory_path()) {}
+  explicit TestFolder(std::filesystem::path const& parent) : mPath(parent / "velmar-test-XXXXXX") {
+    mPath = ::mkdtemp(mPath.data());
+  }
   ~TestFolder() {
     std::error_code ignored;
     std::filesystem::remove_all(mPath, ignored);
@@ -25,7 +28,7 @@ public:
   }
 
 private:
-  std::string mPath = std::filesystem::temp_directory_path() / "velmar-test-XXXXXX";
+  std::string mPath;
 };
 
 }  // namespace Velmar

@@ -235,12 +235,9 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
   for (auto const& file : mFiles) {
     for (auto const& source : file->GetSources()) add(*file, source);
   }
-  std::size_t const others = places.size();
   for (auto const& file : mFiles) {
     if (!file->IsAtHost()) add(*file, nullptr);
   }
-  std::stable_sort(places.begin() + static_cast<std::ptrdiff_t>(others), places.end(),
-                   [](Place const& a, Place const& b) { return a.file->GetDisk() < b.file->GetDisk(); });
   // Those where records are only held come last: having stored nothing, they are no reason to go on when another one refuses.
   std::stable_partition(places.begin(), places.end(), [](Place const& place) { return place.hasChanges; });
   Refusal refusal;
@@ -250,9 +247,9 @@ DBTransaction::Refusal DBTransaction::StoreInPlaces(Terms const& terms) {
     if (refusal.error != 0 && !isBegun) break;
     bool const isAtHost = !source && file->fileUser->IsRemote();
     bool const isHere = !source && !isAtHost && hasChanges;
-    if (!isHere || !file->isJoint) joint.reset();  // the last of those on a disk is stored
+    if (!isHere || !file->isJoint) joint.reset();  // the last of them is stored
     if (isHere && !joint && mFiles.size() > 1) {
-      joint.emplace(*this, file->GetDisk());
+      joint.emplace(*this);
       // Until now anybody could close one of them, and now he waits.
       if (!isBegun) refusal.error = ForEachFile(mFiles, [](File const& each) { return each.WhyClosed(); });
       if (refusal.error != 0 && !isBegun) break;

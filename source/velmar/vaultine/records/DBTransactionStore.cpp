@@ -185,16 +185,11 @@ bool DBTransaction::File::CanBeWrittenByOthers() const {
 
 void DBTransaction::SetAddition(std::function<void(DBFile&)> write) { mMemory->addition = std::move(write); }
 
-std::uint64_t DBTransaction::File::GetDisk() const {
-  DBFile const* const main = fileUser->GetMainFile();
-  return main ? main->GetDisk() : 0;
-}
-
-DBTransaction::File::Joint::Joint(DBTransaction& transaction, std::uint64_t disk) {
+DBTransaction::File::Joint::Joint(DBTransaction& transaction) {
   std::vector<HBFile*> changed;
   for (auto const& file : transaction.mFiles) {
     if (file->fileUser->IsRemote() || !file->fileUser->HasFile() || !file->ChangesFile() ||
-        !file->HasChanges(nullptr) || file->GetDisk() != disk)
+        !file->HasChanges(nullptr))
       continue;
     DBFile& main = *file->fileUser->GetMainFile();
     mFiles.push_back(file.get());

@@ -483,7 +483,6 @@ struct DBTransaction::File {
   bool IsInPlace() const;  // all that the file is to get
   // Whether somebody else has, or an edit of fields, since its records were locked first.
   bool HasChangedAtHost(DBTransaction const& transaction) const;
-  std::uint64_t GetDisk() const;
   DBError WhyClosed() const {  // 0 for one that is open, and where nothing is to be stored here
     bool const isNeeded = !fileUser->IsRemote() && ChangesFile() && HasChanges(nullptr);
     return isNeeded && !fileUser->HasFile() ? fileUser->WhyClosed() : DBError();
@@ -496,11 +495,10 @@ struct DBTransaction::File {
   void WriteOwnTables();  // those that no host has
 };
 
-// The files of this process that a commit changes on one disk, when there are several: after a kill all of them have their parts, or none.
-// One that stands still keeps nobody from files on others.
+// The files of this process that a commit changes, when there are several: after a kill all of them have their parts, or none.
 class DBTransaction::File::Joint {
 public:
-  Joint(DBTransaction& transaction, std::uint64_t disk);
+  explicit Joint(DBTransaction& transaction);
   ~Joint();
   Joint(Joint const&) = delete;
   Joint& operator=(Joint const&) = delete;

@@ -8,8 +8,8 @@
 
 namespace Velmar {
 
-// A whole change of several files on one disk: after a kill or a power cut all of them have it, or none. It holds the storage locks of all,
-// and each is changed within it like any other.
+// A whole change of several files: after a kill or a power cut all of them have it, or none. It holds the storage locks of all, and each is
+// changed within it like any other.
 class HBJointChange {
 public:
   explicit HBJointChange(std::vector<HBFile*> const& files);

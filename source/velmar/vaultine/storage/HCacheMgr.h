@@ -147,7 +147,7 @@ public:
   // waits for a few seconds at most. Told to, it also closes files that would need a verification, since nobody else can any more.
   void FlushAtExit(bool closes);
   // Whether the disk of a file has been at work for more than a second, or stands still. Whoever would write to it here waits, too.
-  bool IsSlow(HBFile const& file) const noexcept { return file.GetDisk() == mSlowDisk; }
+  bool IsSlow(HBFile const& file) const;
   // How long changes may wait in memory. 0, as usual: a second.
   void SetFlushDelay(std::uint32_t seconds) noexcept {
     mFlushDelay.store(seconds, std::memory_order_relaxed);
@@ -313,6 +313,7 @@ private:
   std::atomic<std::uint64_t> mFlushCount{0};
   std::atomic<std::uint32_t> mFlushDelay{0};
   static constexpr std::uint64_t kNoDisk = ~0ull;
+  static constexpr std::uint64_t kSeveralDisks = 0;  // of files that have changes in common
   std::atomic<std::uint64_t> mSlowDisk{kNoDisk};  // whose flush has taken more than a second by now
   std::atomic<int> mLeftAtExit{0};                // disks, and the one who looks for them
   std::atomic<bool> mGatherStats{false};

@@ -10,6 +10,7 @@
 #include "support/MsgQ.h"
 #include "support/Thread.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
@@ -22,6 +23,16 @@ public:
   unistring GetName() const override { return u"PageCleanerThread"; }
 
   enum : int { kEnd = 0, kTick = 1, kExit = 2, kClose = 3 };
+
+  // Files that have changes in common are flushed together, and any of their disks may stand still.
+  static std::uint64_t FindDisk(HBFile const& file, int task) {
+    std::uint64_t disk = file.GetDisk();
+    if (task != kTick) return disk;  // there may be no other flush behind this one
+    HJointFiles::ForEachOther(file, [&](HBFile const& other) {
+      if (other.GetDisk() != file.GetDisk()) disk = kSeveralDisks;
+    });
+    return disk;
+  }
 
   class DiskThread : public Thread {
   public:
@@ -54,7 +65,7 @@ public:
       SharingLockHolder const lock(sFlushLock, SharingLockHolder::kShared);
       std::vector<HBFile*> files;
       for (HBFile* const file : HBEngine::sEngine->HoldChangedFiles()) {
-        if (file->GetDisk() == mDisk) files.push_back(file);
+        if (FindDisk(*file, task) == mDisk) files.push_back(file);
         file->LetGo();
       }
       // The next tick comes back to a file that others keep busy, and behind an exit there is none.
@@ -99,7 +110,7 @@ private:
     {
       SharingLockHolder const lock(sFlushLock, SharingLockHolder::kShared);
       for (HBFile* const file : HBEngine::sEngine->HoldChangedFiles()) {
-        disks.insert(file->GetDisk());
+        disks.insert(FindDisk(*file, task));
         file->LetGo();
       }
     }
@@ -133,6 +144,11 @@ private:
 };
 
 void HCacheMgr::DeleteCleaner::operator()(PageCleanerThread* cleaner) const noexcept { delete cleaner; }
+
+bool HCacheMgr::IsSlow(HBFile const& file) const {
+  std::uint64_t const slow = mSlowDisk;
+  return file.GetDisk() == slow || (slow == kSeveralDisks && HJointFiles::Has(file));
+}
 
 void HCacheMgr::StartCleaner() {
   mCleaner.reset(new PageCleanerThread(*this));

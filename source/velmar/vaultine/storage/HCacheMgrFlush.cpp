@@ -7,6 +7,7 @@
 #include <exception>
 #include <new>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "HBFile.h"
@@ -182,9 +183,7 @@ public:
     static_cast<void>(TakeOthers());
     // The journal of a file that was closed by force may have the rest of a flush, which the next opening ends.
     if (!mFile.IsOpen()) {
-      if (HasLostChanges()) {
-        for (auto const& other : mOthers) other->mFile.ForceClose(kErrorReadWrite);
-      }
+      CloseWithLost();
       return mFile.mForcedBy.load();
     }
     try {
@@ -224,6 +223,7 @@ private:
     mOthers.push_back(std::make_unique<Flush>(mCache, other));
     mOthers.back()->mIsKept = true;
   }
+  void CloseWithLost();
   Error WriteAll(std::uint32_t length, bool isAtRest);
   Error Begin(std::uint32_t length, bool isAtRest);
   static bool CommitAll(std::vector<Flush*> flushes);
@@ -346,27 +346,36 @@ Error HCacheMgr::Flush::Begin(std::uint32_t length, bool isAtRest) {
   return Mark();
 }
 
+// What one of them has lost, when its disk fails or somebody has met a damaged page there, the others may not keep. But a disk that fails, such
+// as a network drive that is gone, takes nothing from those on others.
+void HCacheMgr::Flush::CloseWithLost() {
+  std::set<std::uint64_t> disks;
+  if (HasLostChanges()) disks.insert(mFile.GetDisk());
+  for (auto const& other : mOthers) {
+    if (other->HasLostChanges()) disks.insert(other->mFile.GetDisk());
+  }
+  if (disks.empty()) return;
+  if (disks.contains(mFile.GetDisk())) mFile.ForceClose(kErrorReadWrite);
+  for (auto const& other : mOthers) {
+    if (disks.contains(other->mFile.GetDisk())) other->mFile.ForceClose(kErrorReadWrite);
+  }
+}
+
 Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
   Error error = Begin(length, isAtRest);
-  bool isLost = !mFile.IsOpen();
   bool isFull = false;
   std::vector<HBFile*> files{&mFile};
   std::vector<Flush*> flushes;
   if (mJournal.HasFlush()) flushes.push_back(this);
   for (auto const& other : mOthers) {
     files.push_back(&other->mFile);
-    isLost = isLost || other->HasLostChanges();
     if (error != 0 || !other->mFile.IsOpen()) continue;
     Error const begun = other->Begin(0, other->mFile.IsAtRest());
     if (begun == 0 && other->mJournal.HasFlush()) flushes.push_back(other.get());
     isFull = isFull || begun == kErrorDiskFull;
-    isLost = isLost || !other->mFile.IsOpen();
   }
-  // What one of them has lost, when its disk fails or somebody has met a damaged page there, the others may not keep.
-  if (isLost) {
-    for (HBFile* const file : files) file->ForceClose(kErrorReadWrite);
-    error.Set(mFile.WhyClosed());
-  }
+  CloseWithLost();
+  if (!mFile.IsOpen()) error.Set(mFile.WhyClosed());
   if (error == 0) HJointFiles::BeginFlush(files);
   ReleaseFile();
   for (auto const& other : mOthers) other->ReleaseFile();
