@@ -151,6 +151,44 @@ TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
   }
 }
 
+// Whoever ends what both have in common may be stopped, and then the journals are his.
+TEST(CommitOfTwoFilesCrashTest, OpeningOneOfThemSoonGivesUpWhenAnotherProcessStandsStill) {
+  struct ForBank : FileWatcher {
+    explicit ForBank(bool kills) : kills(kills) { sWatcher = this; }
+    ~ForBank() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::error_code none;
+      auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), none);
+      if (path.filename() != "Bank.jkd12") return 0;
+      if (kills && operation == kWrite) ::raise(SIGKILL);
+      if (operation == kClose) ++closings;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    bool const kills;
+    std::atomic<int> closings{0};
+  };
+  MadeAccounts const folder;
+  EXPECT_EQ(WaitForProcess(StartProcess([&] {
+              TwoAccounts accounts(folder.GetPath());
+              if (!accounts.Open() || !accounts.Transfer(1)) return 1;
+              ForBank const killer(true);
+              return accounts.Transfer(10) ? 0 : 2;
+            })),
+            -1);
+  TwoAccounts accounts(folder.GetPath());
+  File journal(UniversalPath(unistring::FromUTF8(folder.GetPath() + "/Bank.jkd12.flush")));
+  ASSERT_EQ(journal.Open(File::kPermissionReadWrite), 0);
+  {
+    ForBank const attempts(false);
+    EXPECT_FALSE(accounts.Open(1));
+    EXPECT_LT(attempts.closings, 12);
+  }
+  EXPECT_EQ(journal.Close(), 0);
+  EXPECT_TRUE(accounts.Open(1) && accounts.AreSound());
+  EXPECT_EQ(accounts.GetAmount(0) + accounts.GetAmount(1), kInAll);
+}
+
 // By a large change, or since its disk stands still. Who waits for it has nothing of the other one yet.
 TEST(CommitOfTwoFilesCrashTest, WhoeverKeepsOneFileKeepsNobodyFromTheOther) {
   MadeAccounts const folder;

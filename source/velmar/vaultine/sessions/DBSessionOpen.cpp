@@ -425,10 +425,13 @@ Error OpenBesideOthers(DBFile& file, File::Permission permission, std::optional<
 // it: whoever took these for readers couldn't write until his next opening, nor would he let them.
 Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritten) {
   constexpr int kMostAttempts = 20;
+  constexpr std::uint32_t kLongest = 3;  // seconds, which one attempt waits for who settles several files
   std::optional<BriefUse> use(file);
   Error error = OpenBesideOthers(file, File::kPermissionReadWrite, use, list);
   bool const mayWrite = !file.IsReadOnly() && file.GetHardLinkCount() < 2;
+  Tick const begin = Tick::CurrentTick();
   for (int i = 0; i < kMostAttempts && error == kErrorPermission && mayWrite; ++i) {
+    if (begin.DiffCurrentSecs() >= kLongest) break;
     isWritten = File(file.GetPath()).Open(File::kPermissionRead) == kErrorPermission;
     if (isWritten) break;
     ::usleep(100);
