@@ -1253,9 +1253,14 @@ TEST_F(DBTransactionTest, StoresWhatWasEnteredInAFileThatIsAboutToClose) {
 
 // What was stored there would go with the last who has the file open.
 TEST_F(DBTransactionTest, StoresNothingMoreInADeletedFile) {
-  ASSERT_EQ(engine.GetPath().Delete(), 0);
   DBRecordCursor order(*file, orders);
   ASSERT_TRUE(order.GetNext());
+  {
+    DBTransaction begun;
+    ASSERT_EQ(Put(order, begun, u"Quantity", u"9"), 0);
+    ASSERT_EQ(engine.GetPath().Delete(), 0);
+    EXPECT_EQ(begun.Commit(), 809);
+  }
   EXPECT_TRUE(WaitFor([&] {
     DBTransaction transaction;
     return Put(order, transaction, u"Quantity", u"9") == 809;

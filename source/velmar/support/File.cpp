@@ -497,7 +497,10 @@ bool File::TrySetRemotePath(unistring const& path) {
 
 std::uint32_t File::GetHardLinkCount() const {
   struct stat info;
-  return stat(mPath.StdioPath().c_str(), &info) == 0 ? static_cast<std::uint32_t>(info.st_nlink) : 0;
+  Call const call(*this);
+  int const result =
+      call.descriptor >= 0 ? ::fstat(call.descriptor, &info) : ::stat(mPath.StdioPath().c_str(), &info);
+  return result == 0 ? static_cast<std::uint32_t>(info.st_nlink) : 0;
 }
 
 Error File::SetLocked(bool locked) {

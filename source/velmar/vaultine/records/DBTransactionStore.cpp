@@ -143,8 +143,10 @@ DBError DBTransaction::File::TakeRoom() {
   std::uint64_t const made = entered * 5 / 4;  // pages are not quite full
   std::uint64_t const wanted = changed + 2 * made;
   if (wanted == 0) return 0;
-  // Others may have filled the disk since the records were held.
-  if (wanted <= kLittle && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed, made, &room))
+  // Others may have filled the disk since the records were held, or deleted or replaced the file.
+  bool const isThere = main.GetHardLinkCount() != 0;
+  if (isThere && wanted <= kLittle &&
+      HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed, made, &room))
     return 0;
   std::uint64_t const free = main.GetFreeSpaceOnVol();
   if (wanted > kLittle && free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
