@@ -167,6 +167,21 @@ TEST_F(DBTransactionTest, WhatIsCalculatedFromAValueNeedsNoMemoryToFollowIt) {
   }
   EXPECT_EQ(Get(order, u"Total"), "27");
 }
+
+TEST_F(DBTransactionTest, GlobalValuesAreStoredWithoutMemory) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Rate", u"7"), 0);
+  {
+    NoMemoryBeyondReserve const none;
+    EXPECT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+    EXPECT_TRUE(none.WasAsked());
+  }
+  DBSession other;
+  std::shared_ptr<DBFileUser> const theirs = OpenSecond(other);
+  EXPECT_EQ(Get(DBRecordCursor(*theirs, orders, HBSerialKey<9>(1)), u"Rate"), "7");
+}
 #endif
 
 // Who hears of each change, and looks what has become of the record.

@@ -7,6 +7,7 @@
 #include "DBRowSet.h"
 #include "DBTable.h"
 #include "support/Application.h"
+#include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/catalog/MemberChange.h"
 #include "vaultine/locks/AskPatiently.h"
@@ -721,7 +722,8 @@ DBError DBTableProxy::UploadGlobalRecord() {
   FollowGlobalFields();
   HBKey<15> path(mTable);
   path.Append(KGlobal);
-  KeptNotices const kept;  // who hears of them may store others, and would wait for this
+  MemoryReserve const reserve;  // who heard of an error would take for lost what is stored
+  KeptNotices const kept;       // who hears of them may store others, and would wait for this
   TurnToStore turn(mFileUser, path);
   if (DBError const error = turn.Await(); error != 0) return error;
   TakeGlobalsOfOthers();
