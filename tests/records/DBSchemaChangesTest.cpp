@@ -497,6 +497,15 @@ TEST_F(DBSchemaChangesTest, EditsLeaveOutTheGlobalValuesOfDeletedTables) {
   EXPECT_EQ(deleted.CountGlobalChanges(), before);
 }
 
+// They would go with it.
+TEST_F(DBSchemaChangesTest, EditsAreRefusedWhenTheFileHasBeenDeletedMeanwhile) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddFields(schema, {{u"Note", kDataText}});
+  ASSERT_EQ(engine.GetPath().Delete(), 0);
+  EXPECT_EQ(schema.Commit(), 809);
+}
+
 TEST_F(DBSchemaChangesTest, ATableWithTheKeyOfADeletedOneKeepsItsRecords) {
   DBSession other;
   std::shared_ptr<DBFileUser> second = OpenSecond(other);

@@ -396,6 +396,19 @@ TEST_F(HostTest, GuestsKeepTablesThatTheirHostHasNoRoomToDelete) {
   EXPECT_FALSE(file->GetTableCatalog().TableExists(orders));
 }
 
+// They would go with the file.
+TEST_F(HostTest, GuestsKeepDefinitionsWhenTheirHostsFileHasBeenDeletedMeanwhile) {
+  DBSession hers;
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  DBSchema schema(*remote);
+  ASSERT_EQ(schema.Open(), 0);
+  AddFields(schema, {{u"Note", kDataText}});
+  ASSERT_EQ(engine.GetPath().Delete(), 0);
+  EXPECT_EQ(schema.Commit(), 8510);
+  EXPECT_TRUE(schema.IsOpen());
+}
+
 TEST_F(HostTest, GuestsKeepDefinitionsThatTheirHostHasNoRoomFor) {
   DBSession hers;
   std::shared_ptr<DBFileUser> remote;
