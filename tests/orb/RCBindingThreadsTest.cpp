@@ -7,10 +7,12 @@
 #include <poll.h>
 #include <sys/syscall.h>
 
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstddef>
 #include <functional>
+#include <latch>
 #include <string>
 
 #include "../peers/BadNetwork.h"
@@ -169,6 +171,33 @@ TEST(RCBindingThreadsTest, GivesTheConnectionThatThereIs) {
   RCConnectionPtr const anew = network.Bind(host.port);
   EXPECT_NE(anew, first);
   EXPECT_EQ(Ping(anew), 0);
+}
+
+// As when their host is back, and each has another of his files. What is committed to several is one step by one connection alone.
+TEST(RCBindingThreadsTest, GivesOneConnectionToAllWhoComeAtOnce) {
+  TestHost const host, other;
+  TestNetwork network(true);
+  RCConnectionPtr const another = network.Bind(other.port);  // each asks first whether that is the same one
+  for (int round = 0; round < 20; ++round) {
+    std::array<RCConnectionPtr, 8> connections;
+    {
+      std::latch together(connections.size());
+      std::vector<std::jthread> guests;
+      for (RCConnectionPtr& connection : connections) {
+        guests.emplace_back([&] {
+          RCNetAddress address(u"127.0.0.1");
+          address.SetPort(static_cast<std::uint16_t>(host.port));
+          Task task(3, Task::kCancellable, 0, 0);
+          together.arrive_and_wait();
+          EXPECT_EQ(network.stack.BindRemoteConnection(address, connection, task, nullptr, true), 0);
+        });
+      }
+    }
+    ASSERT_TRUE(connections.front());
+    for (RCConnectionPtr const& connection : connections) ASSERT_EQ(connection, connections.front());
+    EXPECT_EQ(Ping(connections.front()), 0);
+    connections.front()->Disconnect();
+  }
 }
 
 // Both say that they run on this machine, at this port.
