@@ -389,6 +389,27 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhileSomeArePaused) {
   }
 }
 
+// Its journal fails for a moment, and a power cut comes before the next flush.
+TEST(HBJointChangeThreadsTest, WhatAPausedOneCantKeepWaitsInAllOfThem) {
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(at);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Pause(), 0);
+    {
+      FileFaults faults;
+      faults.Fail(FileFaults::kWrite, at, EIO);
+      files.Put(2);
+      static_cast<void>(files[1].Flush());
+      isReached = faults.GetCount(FileFaults::kWrite) >= at;
+      faults.CutPower();
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
 // Whoever copies from a file to another one has both, and can wait for no third.
 TEST(HBJointChangeThreadsTest, AFullCacheTakesNoneToTheDiskWithoutTheOthers) {
   JointFiles files;

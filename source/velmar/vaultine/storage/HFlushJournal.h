@@ -163,7 +163,11 @@ private:
   UniversalPath StayBesideDatabase();  // where it lies then
   void DeleteKept();
   bool Renew();
-  bool MayGoWithout() const noexcept { return !mIsDiskFull && mOpening == 0 && !mHasRest; }
+  // A file at rest gets nothing then, and the others would have what is common to them without it. Where no journal can be made they don't wait
+  // until its pause is over.
+  bool MayGoWithout() const noexcept {
+    return !mIsDiskFull && mOpening == 0 && !mHasRest && (!mIsAtRest || !mFile);
+  }
   std::uint32_t TakeBlocks(std::uint32_t count);
   std::uint32_t TakeBlocksOfTable(std::uint32_t count);
   void GiveBack(std::uint32_t block) { (mHasRest ? mBlocksOfRest : mFreeBlocks).push_back(block); }
