@@ -267,25 +267,28 @@ TEST(HBJointChangeThreadsTest, WhoeverHasWaitedForTheirFirstChangeFlushesAllOfTh
   EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
-TEST(HBJointChangeThreadsTest, WhoeverSleepsLeavesAllOfThemOnTheDisk) {
-  JointFiles files;
-  {
-    FileFaults faults;
-    files.Put(1);
-    std::atomic<bool> isBusy{false};
-    std::thread other([&] {
-      files[1].WriterGrab();
-      isBusy = true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(200));
-      files[1].WriterRelease();
-    });
-    EXPECT_TRUE(WaitFor([&] { return isBusy.load(); }));
-    EXPECT_EQ(files[0].PrepareForHibernation(), 0);
-    faults.CutPower();
-    other.join();
-    files.Close();
+TEST(HBJointChangeThreadsTest, WhoeverSleepsOrVerifiesOneLeavesAllOfThemOnTheDisk) {
+  for (bool const verifies : {false, true}) {
+    SCOPED_TRACE(verifies);
+    JointFiles files;
+    {
+      FileFaults faults;
+      files.Put(1);
+      std::atomic<bool> isBusy{false};
+      std::thread other([&] {
+        files[1].WriterGrab();
+        isBusy = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        files[1].WriterRelease();
+      });
+      EXPECT_TRUE(WaitFor([&] { return isBusy.load(); }));
+      EXPECT_EQ(verifies ? files[0].Verify(nullptr) : files[0].PrepareForHibernation(), 0);
+      faults.CutPower();
+      other.join();
+      files.Close();
+    }
+    EXPECT_EQ(files.OpenAndCount(0), 1);
   }
-  EXPECT_EQ(files.OpenAndCount(0), 1);
 }
 
 TEST(HBJointChangeThreadsTest, WhoeverHasOneLockedPausesItWithAllOfThemOnTheDisk) {

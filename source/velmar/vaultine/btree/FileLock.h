@@ -3,6 +3,7 @@
 #include "HBFile.h"
 #include "support/LockOrder.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HFileLock.h"
 
 namespace Velmar {
@@ -15,6 +16,8 @@ public:
     const_cast<HBFile*>(mFile)->MakeRoomInCache();
     mFile->WriterGrab();
   }
+  // For somebody who will flush the file with it: then nobody can wait for those that were changed together with this one.
+  FileLock(HBFile* file, HCacheMgr& cache) : mFile(file) { cache.GrabWithoutJointChanges(*file); }
   ~FileLock() { Release(); }
   FileLock(FileLock const&) = delete;
   FileLock& operator=(FileLock const&) = delete;

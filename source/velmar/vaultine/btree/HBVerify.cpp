@@ -60,7 +60,7 @@ Error Verifier::Run() {
   RecoverMark const mark(mFile);
   Error error = CheckFile();
   if (mWasChanged) {
-    FileLock const lock(&mFile);
+    FileLock const lock(&mFile, mCache);
     mIsAlone = true;
     mLinks = {};
     mReferenced = {};
@@ -71,7 +71,7 @@ Error Verifier::Run() {
 }
 
 Error Verifier::CheckFile() {
-  FileLock lock(&mFile);
+  FileLock lock(&mFile, mCache);
   // New pages may still be in the cache alone, and the file's length has to tell the last one. A paused file stays as it is.
   if (Error const error = mFile.Flush(); error != 0) return error;
   std::uint32_t pages = 0;

@@ -222,7 +222,7 @@ void HBFile::ScanForFreeList() {
   if (mType != kCurrentFormat) return;
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
   std::uint32_t pages = 0;
-  WriterGrab();
+  cache.GrabWithoutJointChanges(*this);
   // The length of the file tells which page is the last one, and new ones may be in memory alone.
   if (!IsReadOnly() && cache.FlushFile(this, kFlushLocked) != 0) return WriterRelease();
   HFrame* const root = cache.PinPage(8, this, 1);
