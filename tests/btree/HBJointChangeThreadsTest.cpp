@@ -10,6 +10,7 @@
 #include "../support/TestFolder.h"
 #include "../support/WaitFor.h"
 #include "TreeFile.h"
+#include "support/LockOrder.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBJointChange.h"
@@ -38,6 +39,8 @@ public:
       std::uint32_t number, std::function<void()> const& meanwhile = [] {}) {
     HBJointChange const change({mFiles[0].get(), mFiles[1].get(), mFiles[2].get()});
     meanwhile();
+    if (std::any_of(mFiles.begin(), mFiles.end(), [](auto const& file) { return !file->IsOpen(); }))
+      return;  // like a commit
     for (auto const& file : mFiles)
       HBPosition(file.get(), KNull).Put(HBInt32Key(number), kValue, sizeof kValue);
   }
@@ -513,6 +516,35 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForAtAnExitTheNextOpeningOfAllFin
       files.Close();
     }
     EXPECT_EQ(files.OpenAndCount(0), static_cast<int>(kChanges));
+  }
+}
+
+// Each leaves its last flush to the next opening, and somebody goes on to change them before that.
+TEST(HBJointChangeThreadsTest, WhoeverChangesThemAtAnExitWithoutRoomDoesSoInAllOfThem) {
+  struct Changes : NoRoomToGrow {
+    Changes(JointFiles& files, std::size_t full) : NoRoomToGrow(files, full), files(files) {}
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      int const error = NoRoomToGrow::Before(operation, descriptor, offset, size);
+      if (error == ENOSPC && !LockOrder::HasFile()) files.Put(next++);
+      return error;
+    }
+    JointFiles& files;
+    std::uint32_t next = 100;
+  };
+  for (std::size_t full = 0; full < kAll; ++full) {
+    SCOPED_TRACE(full);
+    JointFiles files;
+    files.Put(0);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      Changes disk(files, full);
+      for (std::uint32_t i = 1; i < 100; ++i) files.Put(i);
+      HBEngine::sEngine->GetCacheMgr()->FlushAtExit(false);
+      EXPECT_GT(disk.next, 100u);
+      disk.Fail(FileFaults::kWrite, 1, EIO, true);
+      files.Close();
+    }
+    EXPECT_GT(files.OpenAndCount(0), 100);
   }
 }
 

@@ -676,12 +676,21 @@ void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
 
 namespace {
 
-// On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind that would take it for whole.
+// On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind that would take it for whole. Nobody
+// commits to it and others between their last flushes.
 void LeaveChangesOf(HBFile& file) {
-  file.WriterGrab();
+  std::vector<HBFile*> files{&file};
+  HJointFiles::ForEachOther(file, [&](HBFile& other) {
+    other.Keep();
+    files.push_back(&other);
+  });
+  HJointFiles::Grab(files);
   HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
-  if (cache.FlushFile(&file, kFlushLocked | kFlushLast) == kErrorDiskFull) file.ForceClose(kErrorDiskFull);
-  file.WriterRelease();
+  for (HBFile* const each : files) {
+    if (cache.FlushFile(each, kFlushLocked | kFlushLast) == kErrorDiskFull) each->ForceClose(kErrorDiskFull);
+  }
+  for (HBFile* const each : files) each->WriterRelease();
+  std::for_each(files.begin() + 1, files.end(), [](HBFile* other) { other->LetGo(); });
 }
 
 }  // namespace
