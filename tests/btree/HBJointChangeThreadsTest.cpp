@@ -519,6 +519,27 @@ TEST(HBJointChangeThreadsTest, WhatOneHasNoRoomForAtAnExitTheNextOpeningOfAllFin
   }
 }
 
+// They stay in their journals, one of which fails for a moment.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenAJournalFailsWithoutRoomToGrow) {
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(at);
+    JointFiles files;
+    files.Put(0);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      NoRoomToGrow disk(files, 0);
+      for (std::uint32_t i = 1; i < 40; ++i) files.Put(i);
+      for (int i = 0; i < 2; ++i) disk.Fail(FileFaults::kWrite, at + i, EIO);
+      static_cast<void>(files[1].Flush());
+      isReached = disk.GetCount(FileFaults::kWrite) >= at;
+      disk.CutPower();
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
 // Each leaves its last flush to the next opening, and somebody goes on to change them before that.
 TEST(HBJointChangeThreadsTest, WhoeverChangesThemAtAnExitWithoutRoomDoesSoInAllOfThem) {
   struct Changes : NoRoomToGrow {

@@ -226,7 +226,7 @@ private:
   void CloseWithLost();
   Error WriteAll(std::uint32_t length, bool isAtRest);
   Error Begin(std::uint32_t length, bool isAtRest);
-  static bool CommitAll(std::vector<Flush*> flushes);
+  static bool CommitAll(std::vector<Flush*> flushes, bool stays = false);
   static void StayInJournals(std::vector<Flush*> const& flushes);
   std::uint32_t GetLengthOfTree();
   void RenewEndAtRest();
@@ -402,8 +402,9 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
 
 // After a kill the next openings end all of them, or none. The first one commits for the others, which are ready by then; and before any page
 // takes the place of another each of these says for itself that it is committed. False when the disk has no room for one: then all of them
-// are to wait.
-bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
+// are to wait. The same when they are to stay in their journals and one would have to go elsewhere: nobody could take back at once what all of
+// them have committed.
+bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes, bool stays) {
   auto const countElsewhere = [&] {
     return std::count_if(flushes.begin(), flushes.end(),
                          [](Flush const* flush) { return flush->mJournal.IsElsewhere(); });
@@ -418,9 +419,10 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
       HFlushJournal::Join(journals);
     }
     auto const elsewhere = countElsewhere();
+    if (stays && elsewhere != 0) return false;
     isCommitted = std::all_of(flushes.rbegin(), flushes.rend(), [](Flush* flush) { return flush->Commit(); });
     // Nobody finds one that has just had to go elsewhere by what the others say.
-    if (!isCommitted && countElsewhere() == elsewhere) return false;
+    if (!isCommitted && (stays || countElsewhere() == elsewhere)) return false;
   }
   bool const areReady = std::all_of(flushes.begin(), flushes.end(),
                                     [](Flush* flush) { return flush->mJournal.CommitWithFirst(); });
@@ -434,7 +436,7 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes) {
 // The files have no room for it, but their journals do. What somebody was answered for stays there however long that takes.
 void HCacheMgr::Flush::StayInJournals(std::vector<Flush*> const& flushes) {
   auto const staysWhole = [](Flush const* flush) { return flush->mJournal.StaysWhole(); };
-  if (std::all_of(flushes.begin(), flushes.end(), staysWhole) || !CommitAll(flushes)) return;
+  if (std::all_of(flushes.begin(), flushes.end(), staysWhole) || !CommitAll(flushes, true)) return;
   if (std::any_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->mJournal.IsElsewhere(); }))
     return;
   for (Flush* const flush : flushes) flush->mJournal.StayCommitted();
