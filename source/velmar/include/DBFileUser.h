@@ -340,6 +340,8 @@ public:
   // Lets tables that read from one source read from another, or anew.
   virtual void ResetForeignDataSourceTables(DBDataSource* from, DBDataSource* to) const;
   void RefreshForeignDataSourceList() const;  // after references were changed
+  // From then on statements, sets and formulas have what others have changed in the tables of external databases. It is for whoever is
+  // about to report on them: until somebody asks for this, or has a find ask the database, they have them as they were read before.
   void SyncAllDataSources() const;
   std::vector<DBTableProxy*> GetTableProxyList() const;  // those that exist
   // Settings that a catalog wants to have in the file, where they are missing and its user may write them.

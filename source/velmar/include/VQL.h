@@ -26,6 +26,9 @@
 // Parameters without a name (?) are counted clause by clause: those in FROM, such as in the condition of a join, come before those of the
 // select list.
 //
+// Tables of an external database are as they were read before, without what others have changed there since:
+// DBFileUser::SyncAllDataSources before a SELECT brings that.
+//
 // A table that the login may not see is an error, "<No Access>"; columns that it may not see are empty. A statement has all its tables as they
 // are at one moment, but not what formula fields read from other ones, such as a sum of related records: where that must agree with stored
 // values while others work, join these tables.
