@@ -4,6 +4,7 @@
 
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
+#include "DBHost.h"
 #include "DBPrivileges.h"
 #include "DBQueryProgramRunner.h"
 #include "DBRidList.h"
@@ -94,6 +95,11 @@ DBError DBHostFinder::Find(DBAbstractRidList& result, DBAbstractRidList& base, T
     DBTempRidList deleted(mFileUser);
     mProxy.GetPendingRows(made, deleted);
     found.PruneRids(deleted);
+    DBTempRidList known(mFileUser);
+    known.AndRids(found, mProxy.GetMasterRecList());
+    // Nobody could read those that were made a moment ago before this machine hears of them.
+    DBHost* const host = known.GetCount() != found.GetCount() ? mProxy.GetFileUser().GetHost() : nullptr;
+    if (host) host->TakeNews();
   }
   if (DBTempRidList held(mFileUser); GetChangedRows(held)) {
     found.PruneRids(held);
