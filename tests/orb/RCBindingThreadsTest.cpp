@@ -185,7 +185,7 @@ TEST(RCBindingThreadsTest, GivesOneConnectionToAllWhoComeAtOnce) {
       std::vector<std::jthread> guests;
       for (RCConnectionPtr& connection : connections) {
         guests.emplace_back([&] {
-          RCNetAddress address(u"127.0.0.1");
+          RCNetAddress address(&connection == &connections.front() ? u"127.0.0.3" : u"127.0.0.1");
           address.SetPort(static_cast<std::uint16_t>(host.port));
           Task task(3, Task::kCancellable, 0, 0);
           together.arrive_and_wait();

@@ -111,7 +111,6 @@ private:
   void Drop(RCJKD12_ptr host, std::uint32_t id) const {
     host->Disconnect(id, RCConnection::MakeMark(key, RCConnection::Caller::kGuest).c_str());
   }
-  RCConnectionPtr FindConnected() const;
   RCJKD12_var FindHost(RCTransport& transport);
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
   RCConnectionPtr FindKnown(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
@@ -123,15 +122,6 @@ private:
   static bool HasConnection(RCJKD12_ptr host, std::uint32_t id, CRC const& key, bool isProven);
   static bool HasConnection(RCConnection const& host, std::uint32_t id, CRC const& key, bool isProven);
 };
-
-RCConnectionPtr RCNetworkStack::Attempt::FindConnected() const {
-  if (stack.mNewConnectionPerBind) return {};
-  RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(address, true);
-  if (!known || !(plainAllowed || known->IsEncrypted())) return {};
-  DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
-                 << " to: " << known->GetRemoteAddress().GetAddressPortString(false);
-  return known;
-}
 
 RCJKD12_var RCNetworkStack::Attempt::FindHost(RCTransport& transport) {
   std::string host;
@@ -236,7 +226,14 @@ RCConnectionPtr RCNetworkStack::Attempt::FindKnown(RCJKD12_ptr host, std::uint32
 
 RCConnectionPtr RCNetworkStack::Attempt::Run() {
   SSLThreadStorage& tls = *GetSSLThreadStorage(nullptr);
-  if (RCConnectionPtr known = FindConnected()) return known;
+  if (!stack.mNewConnectionPerBind) {
+    RCConnectionPtr known = stack.mConnections.GetAndIncrementIfConnected(address, true);
+    if (known && (plainAllowed || known->IsEncrypted())) {
+      DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
+                     << " to: " << known->GetRemoteAddress().GetAddressPortString(false);
+      return known;
+    }
+  }
   if (!IsThere(address, lines)) return {};
   RCTransport transport(lines);
   RCJKD12_var const host = FindHost(transport);
@@ -278,22 +275,24 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
       return Refuse(host, id, kErrorOldProtocol);
     }
     Certificate const identity = isEncrypted ? SeenCertificates::Get(name) : Certificate();
-    RCConnectionPtr const known = FindKnown(host, id, peer, isEncrypted ? &identity : nullptr);
-    if (known && MayTakeOver(*known, isEncrypted)) {
-      DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
-                     << " to: " << known->GetRemoteAddress().GetAddressString()
-                     << ", and drop new connection id " << id;
-      Drop(host, id);
-      result = known;
-      return;
-    }
-    // Another thread may have connected to him meanwhile, for another file. What is committed to both is one step by one connection alone.
+    // Another thread may connect to him meanwhile, for another file and by another name. What is committed to both is one step by one
+    // connection alone.
     static std::mutex sAdding;
-    std::unique_lock lock(sAdding);
-    result = FindConnected();
-    if (result) {
-      lock.unlock();
-      return Drop(host, id);
+    std::unique_lock lock(sAdding, std::defer_lock);
+    RCConnectionPtr known;
+    for (std::vector<RCConnectionPtr> hosts; !lock;) {
+      hosts = stack.mConnections.GetHostsLike(peer);
+      known = FindKnown(host, id, peer, isEncrypted ? &identity : nullptr);
+      if (known && MayTakeOver(*known, isEncrypted)) {
+        DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
+                       << " to: " << known->GetRemoteAddress().GetAddressString()
+                       << ", and drop new connection id " << id;
+        Drop(host, id);
+        result = known;
+        return;
+      }
+      lock.lock();
+      if (hosts != stack.mConnections.GetHostsLike(peer)) lock.unlock();
     }
     auto* const connection = new RCConnection(id, key);
     result = connection;
