@@ -11,6 +11,7 @@
 #include "DBHost.h"
 #include "DBIndexTree.h"
 #include "DBTaskKind.h"
+#include "DBValueList.h"
 #include "FunctionOfTest.h"
 #include "Shop.h"
 #include "WhileRecordsChange.h"
@@ -502,8 +503,12 @@ TEST_F(DBSchemaChangesTest, EditsAreRefusedWhenTheFileHasBeenDeletedMeanwhile) {
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   AddFields(schema, {{u"Note", kDataText}});
+  DBValueList list(*file, KUnknown);
+  ASSERT_EQ(list.Create(), 0);
+  ASSERT_EQ(list.SetName(u"Colours"), 0);
   ASSERT_EQ(engine.GetPath().Delete(), 0);
   EXPECT_EQ(schema.Commit(), 809);
+  EXPECT_EQ(list.Commit(), 809);
 }
 
 TEST_F(DBSchemaChangesTest, ATableWithTheKeyOfADeletedOneKeepsItsRecords) {

@@ -93,9 +93,8 @@ DBError DBSchema::Commit(InteractiveErrorHandler* handler, std::function<DBError
   return Store(handler, store);
 }
 
-// Each has asked for itself alone, and before somebody may have deleted or replaced the file.
+// Each has asked for itself alone.
 static DBError TakeRoomToFlush(DBFile& file, std::vector<DBCatalog*> const& catalogs) {
-  if (file.GetHardLinkCount() == 0) return kErrorDiskFull;
   std::uint64_t size = 0;
   for (DBCatalog const* const catalog : catalogs) size += catalog->GetLock()->GetRoom(file);
   return DBLockMgr::TakeRoomToFlush(file, 0, size);
