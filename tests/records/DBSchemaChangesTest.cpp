@@ -511,6 +511,15 @@ TEST_F(DBSchemaChangesTest, EditsAreRefusedWhenTheFileHasBeenDeletedMeanwhile) {
   EXPECT_EQ(list.Commit(), 809);
 }
 
+TEST_F(DBSchemaChangesTest, GlobalValuesAreRefusedWhenTheFileHasBeenDeletedMeanwhile) {
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Rate", u"7"), 0);
+  ASSERT_EQ(engine.GetPath().Delete(), 0);
+  EXPECT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 809);
+}
+
 TEST_F(DBSchemaChangesTest, ATableWithTheKeyOfADeletedOneKeepsItsRecords) {
   DBSession other;
   std::shared_ptr<DBFileUser> second = OpenSecond(other);

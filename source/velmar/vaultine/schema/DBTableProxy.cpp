@@ -750,6 +750,7 @@ DBError DBTableProxy::StoreGlobals() {
     if (error == 0) noteStored();
     return error;
   }
+  if (file->GetHardLinkCount() == 0) return kErrorDiskFull;  // they would go with the file
   // Whoever has committed records has left some room behind these.
   constexpr std::int64_t kLittle = 16 << 10;
   if (size > kLittle) {
