@@ -139,9 +139,11 @@ Error TLHBFile::Harden() { return mLog.Harden(*this); }
 
 bool TLHBFile::Collect(std::size_t mostPages) {
   mGroup.clear();
-  // While the file is copied its changes wait for the first group after that, and its journal has them.
+  // While the file is copied its changes wait for the first group after that, and its journal has them. It may just have gone on, and is
+  // flushed then.
   if (Error const error = GrabToCollect(); error != 0)
-    return error == kErrorRetry && (!mFile.IsAtRest() || mFile.Flush() == kErrorRetry);
+    return error == kErrorRetry &&
+           ((!mFile.IsAtRest() && mFile.IsFilePaused()) || mFile.Flush() == kErrorRetry);
   {
     MutexHolder const lock(mMutex);
     mHasNews = !mChanged.empty();
