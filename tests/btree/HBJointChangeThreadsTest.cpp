@@ -665,6 +665,27 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenOnlyAnotherDiskHasRoom) {
   }
 }
 
+// It has said there that it is committed, but neither that nor a new journal gets to the disk. Then the process is killed.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneHasToGoElsewhere) {
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(testing::Message() << "killed at write " << at);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      FileFaults faults;
+      for (int const sync : {3, 4}) faults.Fail(FileFaults::kFlush, sync, EIO);
+      faults.Fail(FileFaults::kWrite, at, EIO, true);
+      files.Put(2);
+      static_cast<void>(files[1].Flush());
+      isReached = faults.GetCount(FileFaults::kWrite) >= at;
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
 TEST(HBJointChangeThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
   for (bool const isClosedFirst : {false, true}) {
     SCOPED_TRACE(isClosedFirst);

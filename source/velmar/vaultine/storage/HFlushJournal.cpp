@@ -625,7 +625,11 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
       std::lock_guard lock(mMutex);
       isMoved = MoveToSpare();
     }
-    if (isMoved && !mJoint.empty()) return false;
+    if (isMoved && !mJoint.empty()) {
+      // It may have said here already that it is committed, and the others are about to wait for another step.
+      static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
+      return false;
+    }
     mWorks = isMoved && Seal(length);
     if (!mWorks) mIsDiskFull = isDiskFull;  // that of the database
   }
