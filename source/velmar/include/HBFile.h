@@ -401,7 +401,7 @@ private:
   // this never waits for that.
   Mutex mFlushing;
   std::atomic<std::uint32_t> mPagesToFlush{0};  // marked, and not yet where the next opening finds them
-  std::uint32_t mFlushers = 0;                  // flushes of the whole cache that hold a pointer to this file
+  std::uint32_t mFlushers = 0;  // those who hold a pointer to this file until they have flushed it
 
   std::atomic<bool> mTranLogEnable{false};
   std::atomic<bool> mTranLogTrace{true};

@@ -141,9 +141,9 @@ void HBFile::IndexFindRelease() {
   if (HBEngine::sEngine->MultithreadedAccess()) mIndexSearches.V();
 }
 
-// --- Page numbers
-// --------------------------------------------------------------------------------------------- Without
-// page-level locking the callers hold the storage lock, and the mutex costs next to nothing.
+// --- Page numbers ------------------------------------------------------------------------------------------
+
+// Without page-level locking the callers hold the storage lock, and the mutex costs next to nothing.
 
 void HBFile::AddFreePageNum(std::uint32_t page) {
   MutexHolder lock(mFreeListMutex);

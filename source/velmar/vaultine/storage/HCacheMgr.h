@@ -114,7 +114,7 @@ public:
   // else changes the file on the disk. The first is told under the storage lock.
   void FlushBetween(HBFile& file, std::function<void()> const& atMoment,
                     std::function<void(Error const&)> const& whenWritten);
-  // Leaves a paused file alone, whose changes wait for its end (kErrorRetry).
+  // Leaves a paused file as it is. What that lacks waits for the end of its pause (kErrorRetry), in its journal.
   Error WriteInPassing(HBFile& file);
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. While it is paused, or has no room to
   // grow, its journal has that.
