@@ -421,6 +421,17 @@ protected:
     }
     return transaction.Commit();
   }
+  // What they have in common is in memory alone.
+  static void ChangeBoth(Worker& worker, std::shared_ptr<DBFileUser>& list) {
+    worker.Start(false);
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+    worker.Create("List.jkd12");
+    list = std::move(worker.file);
+    worker.Create("Other.jkd12");
+    worker.Expect(list->GetMainFile()->Flush() == 0 && worker.file->GetMainFile()->Flush() == 0,
+                  "can't flush");
+    worker.Expect(AddToBoth(worker, list, 1) == 0, "can't add");
+  }
 };
 
 // It was to run another program, which isn't there, and destroys what its parent has on his stack or in static variables.
@@ -542,18 +553,7 @@ TEST_F(ForkedProcessesTest, ADaemonHasAllOfACommitOrNothingWhenTheEndOfItsParent
     std::string const whole = own.GetPath() + "/whole";
     std::shared_ptr<DBFileUser> list;
     EXPECT_EQ(RunDaemon(
-                  own.GetPath(),
-                  [&](Worker& worker) {
-                    worker.Start(false);
-                    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                    worker.Create("List.jkd12");
-                    list = std::move(worker.file);
-                    worker.Create("Other.jkd12");
-                    worker.Expect(
-                        list->GetMainFile()->Flush() == 0 && worker.file->GetMainFile()->Flush() == 0,
-                        "can't flush");
-                    worker.Expect(AddToBoth(worker, list, 1) == 0, "can't add");
-                  },
+                  own.GetPath(), [&](Worker& worker) { ChangeBoth(worker, list); },
                   [&](std::unique_ptr<Worker>& worker) {
                     EndAmidFlush(*worker->file->GetMainFile(), after, whole);
                   },
@@ -586,18 +586,7 @@ TEST_F(ForkedProcessesTest, AKilledDaemonHasAllOfACommitOrNothing) {
       std::string const whole = own.GetPath() + "/whole";
       std::shared_ptr<DBFileUser> list;
       EXPECT_EQ(RunDaemon(
-                    own.GetPath(),
-                    [&](Worker& worker) {
-                      worker.Start(false);
-                      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                      worker.Create("List.jkd12");
-                      list = std::move(worker.file);
-                      worker.Create("Other.jkd12");
-                      worker.Expect(
-                          list->GetMainFile()->Flush() == 0 && worker.file->GetMainFile()->Flush() == 0,
-                          "can't flush");
-                      worker.Expect(AddToBoth(worker, list, 1) == 0, "can't add");
-                    },
+                    own.GetPath(), [&](Worker& worker) { ChangeBoth(worker, list); },
                     [](std::unique_ptr<Worker>& worker) { static_cast<void>(worker.release()); },
                     [&](Worker& worker) {
                       EndAmid(
