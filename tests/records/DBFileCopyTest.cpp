@@ -112,7 +112,11 @@ TEST_F(DBFileCopyTest, CopiesHaveTheGlobalValuesOfWhoHasTheFileAlone) {
   ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
   ASSERT_EQ(Put(cursor, transaction, u"Rate", u"20"), 0);
   ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
-  for (auto const& [name, rate] : {std::pair("Copy.jkd12", "19"), {"Compressed.jkd12", "20"}})
+  ASSERT_EQ(Put(cursor, transaction, u"Rate", u"21"), 0);
+  ASSERT_EQ(engine.GetPath().Delete(), 0);  // by mistake: now only a copy can save it
+  ASSERT_EQ(file->Copy(engine.GetPath("Saved.jkd12")), 0);
+  for (auto const& [name, rate] :
+       {std::pair("Copy.jkd12", "19"), {"Compressed.jkd12", "20"}, {"Saved.jkd12", "21"}})
     Open(name, [&, expected = rate](DBFileUser& copy) {
       EXPECT_EQ(Get(DBRecordCursor(copy, orders), u"Rate"), expected);
     });

@@ -89,8 +89,9 @@ public:
   DBError GetGlobalRowPos(HBPosition& position);
   void SetGlobalRecordDirty(HBAbstractKey const& value = KNull);  // KNull: he may have entered any of them
   std::uint64_t CountGlobalChanges() const noexcept { return mGlobalsCount; }
-  // 200: its user may not change records; 8003: others were storing theirs for half a minute.
-  DBError UploadGlobalRecord();
+  // 200: its user may not change records; 8003: others were storing theirs for half a minute; 809: also when the open file was deleted or
+  // replaced, unless a copy is about to save it.
+  DBError UploadGlobalRecord(bool isForCopy = false);
   bool HasOtherGlobals() const;  // than the file has by now, as far as they were read
   // Unless some are still to be stored: all as the file has them, and none is his own any more.
   void RenewGlobalRecord();
@@ -229,7 +230,7 @@ private:
   std::set<HBKey<10>> mEnteredGlobals;
   std::set<HBKey<10>> mUnstoredGlobals;  // of these, since the last upload
   std::set<HBKey<10>> TakeGlobals(std::set<HBKey<10>> const& except);
-  DBError StoreGlobals();
+  DBError StoreGlobals(bool isForCopy);
   std::atomic<std::uint64_t> mGlobalsCount{0};  // of their changes
   std::map<HBKey<10>, std::shared_ptr<DBStoredContainer>> mGlobalContainers;
   std::set<std::shared_ptr<void const>> mOwnContainers;

@@ -278,7 +278,7 @@ DBError UploadGlobals(DBFileUser const& fileUser) {
   if (!fileUser.IsExclusive() || fileUser.GetMainFile()->IsFilePaused()) return 0;
   if (!fileUser.IsOpen()) return 0;  // a full disk has taken them, and the file is to be saved all the same
   for (DBTableProxy* const table : fileUser.GetTableProxyList()) {
-    DBError const error = table->UploadGlobalRecord();
+    DBError const error = table->UploadGlobalRecord(true);
     if (error != 0 && error != kErrorNoRecordAccess) return error;
   }
   return 0;

@@ -714,7 +714,7 @@ private:
 
 }  // namespace
 
-DBError DBTableProxy::UploadGlobalRecord() {
+DBError DBTableProxy::UploadGlobalRecord(bool isForCopy) {
   DBFile* const file = mFileUser.GetMainFile();
   if (!mGlobalRecordIsDirty || !file || file->IsReadOnly()) return 0;
   if (!mFileUser.MayEditRecords(mTable)) return kErrorNoRecordAccess;
@@ -727,10 +727,10 @@ DBError DBTableProxy::UploadGlobalRecord() {
   TurnToStore turn(mFileUser, path);
   if (DBError const error = turn.Await(); error != 0) return error;
   TakeGlobalsOfOthers();
-  return WithCommonGlobals([this] { return StoreGlobals(); });
+  return WithCommonGlobals([&] { return StoreGlobals(isForCopy); });
 }
 
-DBError DBTableProxy::StoreGlobals() {
+DBError DBTableProxy::StoreGlobals(bool isForCopy) {
   DBFile* const file = mFileUser.GetMainFile();
   HBKey<15> path(mTable);
   path.Append(KGlobal);
@@ -750,7 +750,7 @@ DBError DBTableProxy::StoreGlobals() {
     if (error == 0) noteStored();
     return error;
   }
-  if (file->GetHardLinkCount() == 0) return kErrorDiskFull;  // they would go with the file
+  if (!isForCopy && file->GetHardLinkCount() == 0) return kErrorDiskFull;  // they would go with the file
   // Whoever has committed records has left some room behind these.
   constexpr std::int64_t kLittle = 16 << 10;
   if (size > kLittle) {
