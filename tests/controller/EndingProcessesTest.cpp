@@ -326,6 +326,45 @@ TEST_F(EndingProcessesTest, GuestsOfOtherMachinesEndByAnExit) {
   KillProcess(host);
 }
 
+// Ends when the engine's static objects have gone, but not those of the ORB.
+struct BehindTheEngine {
+  ~BehindTheEngine() {
+    if (!board) return;
+    board->isDone = 1;
+    while (board->isDone == 1) ::usleep(1000);
+  }
+  Board* board = nullptr;
+} sBehindTheEngine;
+
+// They log in by threads that nobody stops.
+TEST_F(EndingProcessesTest, GuestsDoNotBreakTheExitOfTheirHost) {
+  pid_t const host = StartWorker(folder.GetPath(), [&](Worker& worker) {
+    ::alarm(60);
+    ::mallopt(M_PERTURB, 0x5A);  // nothing can be read any more once it is freed
+    worker.Start(false);
+    worker.Create("Shared.jkd12");
+    worker.BeginToShare();
+    board.port = RCNetworkStack::GetListeningPort();
+    while (board.answered == 0) ::usleep(1000);
+    sBehindTheEngine.board = &board;
+    std::exit(worker.GetResult());
+  });
+  ASSERT_TRUE(WaitUntil(host, [&] { return board.port != 0; }));
+  pid_t const guest = StartWorker(other.GetPath(), [&](Worker& worker) {
+    worker.Start(false);
+    worker.OpenAsGuest(board);
+    board.answered = 1;
+    while (board.isDone == 0) ::usleep(1000);
+    DBSession another(DBAuthenticationInfo(u"Admin", u""));
+    std::shared_ptr<DBFileUser> file;
+    DBError const error = another.OpenFileUser(file, worker.file->GetUniversalPath());
+    worker.Expect(error == 0, "can't log in", error.GetCode());
+    board.isDone = 2;
+  });
+  EXPECT_EQ(WaitForProcess(host), 0);
+  EXPECT_EQ(WaitForProcess(guest), 0);
+}
+
 // Whether the system may give a signal to one of this process's threads, which would end it.
 bool ReachesThreads(int signal) {
   for (auto const& thread : std::filesystem::directory_iterator("/proc/self/task")) {

@@ -460,7 +460,7 @@ private:
 
   static LockableList<DBSession*>& sSessionList;
   static inline MutexedMap<DBFileUser> sPutOut;  // that no session has any more, though the application does
-  static LockableList<DBFile*> sDBFileList;
+  static LockableList<DBFile*>& sDBFileList;
   static ReentrantMutex sDBFileListChangeMutex;  // taken after a session's opening mutex
   static std::atomic<std::uint32_t> sLastUniqueDBSessionID;
   static inline std::atomic<std::uint64_t> sMinTempFileVolumeSpace{1048576000};

@@ -20,7 +20,8 @@
 
 namespace Velmar {
 
-LockableList<DBFile*> DBSession::sDBFileList;
+// Guests still ask for files while an exit() ends their host.
+LockableList<DBFile*>& DBSession::sDBFileList = *new LockableList<DBFile*>;
 ReentrantMutex DBSession::sDBFileListChangeMutex;
 
 DBFile::DBFile(UniversalPath const& path, DBSession* session)
