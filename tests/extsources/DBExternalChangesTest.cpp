@@ -582,37 +582,74 @@ TEST_F(DBExternalChangesTest, NeverMeansAnotherRow) {
   }
 }
 
-// What was entered there would go with success, though the database still has the column.
+// What was entered there would go with success: though the database still has the column, or since that has gone.
 TEST_F(DBExternalChangesTest, SavesNoRecordWithoutAFieldThatWasDeletedMeanwhile) {
-  server.Run(
-      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, name VARCHAR(9), v INT); INSERT INTO t VALUES(1, 'a', "
-      "1)");
-  HBSerialKey<5> const table = Import(u"t");
   ASSERT_EQ(file->SetShareable(true), 0);
   DBSession second;
   std::shared_ptr<DBFileUser> his;
   ASSERT_EQ(second.OpenFileUser(his, engine.GetPath()), 0);
-  DBTransaction changes;
-  DBTransaction additions;
-  DBTransaction others;
-  DBRecordCursor row(*his, table, HBSerialKey<9>(1));
-  DBRecordCursor made(*his, table);
-  ASSERT_EQ(Put(changes, row, u"name", u"b"), 0);
-  ASSERT_EQ(made.Create(additions), 0);
-  ASSERT_EQ(Put(additions, made, u"id", u"2"), 0);
-  ASSERT_EQ(Put(additions, made, u"name", u"c"), 0);
-  ASSERT_EQ(made.Create(others), 0);
-  ASSERT_EQ(Put(others, made, u"id", u"3"), 0);
+  for (char16_t const* const name : {u"fields", u"columns"}) {
+    std::string const shown = unistring(name).ToUTF8();
+    SCOPED_TRACE(shown);
+    server.Run("USE shop; CREATE TABLE " + shown +
+               "(id INT PRIMARY KEY, name VARCHAR(9), v INT); INSERT INTO " + shown + " VALUES(1, 'a', 1)");
+    HBSerialKey<5> const table = Import(name);
+    DBTransaction changes;
+    DBTransaction additions;
+    DBTransaction others;
+    DBRecordCursor row(*his, table, HBSerialKey<9>(1));
+    DBRecordCursor made(*his, table);
+    ASSERT_EQ(Put(changes, row, u"name", u"b"), 0);
+    ASSERT_EQ(made.Create(additions), 0);
+    ASSERT_EQ(Put(additions, made, u"id", u"2"), 0);
+    ASSERT_EQ(Put(additions, made, u"name", u"c"), 0);
+    ASSERT_EQ(made.Create(others), 0);
+    ASSERT_EQ(Put(others, made, u"id", u"3"), 0);
+    if (shown == "columns") {
+      server.Run("ALTER TABLE shop.columns CHANGE name title VARCHAR(9)");
+      his->SyncAllDataSources();
+    } else {
+      DBSchema schema(*file);
+      ASSERT_EQ(schema.Open(), 0);
+      DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
+      ASSERT_EQ(fields.Open(), 0);
+      ASSERT_EQ(DBField(fields, fields.GetKeyByName(u"name")).Delete(), 0);
+      ASSERT_EQ(schema.Commit(), 0);
+    }
+    EXPECT_EQ(changes.Commit(), kErrorNoField);
+    EXPECT_EQ(additions.Commit(), kErrorNoField);
+    EXPECT_EQ(others.Commit(), 0);
+    EXPECT_EQ(server.Ask("SELECT * FROM " + shown), "1\ta\t1\n3\tNULL\tNULL");
+  }
+}
+
+// What a field enters by itself is missed by nobody when its column has gone.
+TEST_F(DBExternalChangesTest, SavesNewRecordsWithoutTheColumnOfAFieldThatEntersData) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, state VARCHAR(9))");
+  HBSerialKey<5> const table = Import(u"t");
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
   ASSERT_EQ(fields.Open(), 0);
-  ASSERT_EQ(DBField(fields, fields.GetKeyByName(u"name")).Delete(), 0);
+  DBField state(fields, fields.GetKeyByName(u"state"));
+  ASSERT_EQ(state.Open(), 0);
+  state.SetOptions(DBField::kEnterConstant);
+  state.SetEntryConstant(u"new");
+  ASSERT_EQ(state.Commit(), 0);
   ASSERT_EQ(schema.Commit(), 0);
-  EXPECT_EQ(changes.Commit(), kErrorNoField);
-  EXPECT_EQ(additions.Commit(), kErrorNoField);
-  EXPECT_EQ(others.Commit(), 0);
-  EXPECT_EQ(server.Ask("SELECT id, name FROM t"), "1\ta\n3\tNULL");
+  auto const add = [&](char16_t const* id) {
+    DBTransaction changes;
+    DBRecordCursor made(*file, table);
+    EXPECT_EQ(made.Create(changes), 0);
+    EXPECT_EQ(Put(changes, made, u"id", id), 0);
+    return changes.Commit();
+  };
+  EXPECT_EQ(add(u"1"), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "1\tnew");
+  server.Run("ALTER TABLE shop.t DROP state");
+  file->SyncAllDataSources();
+  EXPECT_EQ(add(u"2"), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "1\n2");
 }
 
 // A statement of SQL that the database refuses has failed.

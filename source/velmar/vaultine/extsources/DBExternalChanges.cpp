@@ -43,14 +43,16 @@ bool HasSame(DBExternalTable const& table, DBRecordValues const& a, DBRecordValu
   });
 }
 
-// 102: somebody has deleted a field for which the record has got something.
+// 102: somebody has deleted a field for which the record has got something, or the column that it shows.
 DBError CheckFields(DBFileUser& fileUser, DBExternalTable const& table, DBRecordChange const& change) {
-  DBFieldCatalog const& fields = fileUser.GetTableProxy(table.GetTableKey()).GetFieldCatalog();
+  DBFieldCatalog& fields = fileUser.GetTableProxy(table.GetTableKey()).GetFieldCatalog();
   std::vector<DBSQLColumn> const& columns = table.GetColumns();
   auto const isLost = [&](HBKey<15> const& key) {
-    return std::none_of(columns.begin(), columns.end(),
-                        [&](DBSQLColumn const& column) { return HBKey<15>(column.field) == key; }) &&
-           !fields.MemberExists(DBFieldSpec(key).GetFieldKey());
+    if (std::any_of(columns.begin(), columns.end(),
+                    [&](DBSQLColumn const& column) { return HBKey<15>(column.field) == key; }))
+      return false;
+    DBField const field(fields, DBFieldSpec(key).GetFieldKey());
+    return !field.Exists() || field.IsShadow();
   };
   bool hasLost = change.before && std::any_of(change.changed.begin(), change.changed.end(), isLost);
   for (HBKey<15> key(KBegin); !change.before && !hasLost && change.after->GetNext(key);)

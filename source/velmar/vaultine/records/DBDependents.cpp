@@ -706,6 +706,7 @@ DBError DBDependents::Entry::Write(DBField const& field) {
 // --- Data that is entered by itself ------------------------------------------------------------------------
 
 DBError DBDependents::Entry::Enter(DBField const& field) {
+  if (field.GetFieldType() == DBField::kUntyped) return 0;  // its column has gone
   DBError error;
   bool entered = false;
   if (mFlags & kOnCreate) {
