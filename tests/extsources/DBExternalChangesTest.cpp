@@ -403,16 +403,24 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(nullptr, true, true), 0);
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM rounded WHERE n = 4"), "3");
 
-  // Nor when its user ends the connection before he tries again.
-  ASSERT_EQ(next.Create(changes), 0);
-  EXPECT_EQ(Put(changes, next, u"name", u"g"), 0);
-  setenv("LOSES_COMMITS", "1", 1);
-  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
-  ASSERT_EQ(Source().Disconnect(), 0);
-  unsetenv("LOSES_COMMITS");
-  EXPECT_EQ(changes.Commit(), 0);
-  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g");
-  EXPECT_EQ(GetAll(table, u"name"), "g A c d f ");
+  // Nor when its user ends the connection before he tries again, or leads its reference there by another way.
+  for (bool const isReference : {true, false}) {
+    SCOPED_TRACE(isReference);
+    ASSERT_EQ(next.Create(changes), 0);
+    EXPECT_EQ(Put(changes, next, u"name", isReference ? u"g" : u"h"), 0);
+    setenv("LOSES_COMMITS", "1", 1);
+    EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+    if (isReference) {
+      SetReference(u"\"root\"", u"\"\"", u"other");
+      SetReference(u"\"root\"", u"\"\"");
+    } else {
+      ASSERT_EQ(Source().Disconnect(), 0);
+    }
+    unsetenv("LOSES_COMMITS");
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g,h");
+  EXPECT_EQ(GetAll(table, u"name"), "h A c d f g ");
 
   // Nor where the database makes its key, so that only its user can find it.
   server.Run("USE shop; CREATE TABLE named(id VARCHAR(36) PRIMARY KEY DEFAULT UUID(), name VARCHAR(9))");
@@ -431,7 +439,7 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
 
   // Nor when its application throws while it is asked about another one.
   server.Run("USE shop; ALTER TABLE t ADD CHECK(name <> 'bad')");
-  for (char16_t const* const name : {u"h", u"bad"}) {
+  for (char16_t const* const name : {u"i", u"bad"}) {
     ASSERT_EQ(next.Create(changes), 0);
     EXPECT_EQ(Put(changes, next, u"name", name), 0);
   }
@@ -440,7 +448,7 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(changes.Commit(&handler, true, true), 0);
   EXPECT_EQ(changes.GetAbortedRowCount(), 1);
   EXPECT_EQ(changes.Commit(), 0);
-  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g,h");
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g,h,i");
 }
 
 // Of two who sell from one stock the first one loses the database. What the other one does then makes the stock look as if that had been

@@ -26,6 +26,9 @@ using DBOdbcConnectionPtr = std::unique_ptr<QNODBC::ODBCConnection, DBOdbcConnec
 class DBExternalChanges {
 public:
   explicit DBExternalChanges(DBOdbcSource& source) noexcept : mSource(source) {}
+  // What another source may have saved is to be asked here.
+  DBExternalChanges(DBOdbcSource& source, DBExternalChanges const& former)
+      : mSource(source), mInDoubt(former.mInDoubt), mLostCommits(former.mLostCommits) {}
 
   DBError Connect();
   // 512: others have changed or deleted the row since it was read. `overwrites`: their changes go, and it is there again; but 512 when

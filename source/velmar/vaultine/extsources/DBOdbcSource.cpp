@@ -297,6 +297,15 @@ bool DBOdbcSource::MayHaveSaved(std::uint32_t transaction) {
   return known != mChanges.end() && known->second.IsInDoubt();
 }
 
+void DBOdbcSource::TakeDoubtsOf(DBDataSource& former) {
+  auto* const other = dynamic_cast<DBOdbcSource*>(&former);
+  if (!other) return;
+  LockMutex const lock(other->mMutex);
+  for (auto const& [transaction, changes] : other->mChanges) {
+    if (changes.IsInDoubt()) mChanges.try_emplace(transaction, *this, changes);
+  }
+}
+
 // --- Names of rows -----------------------------------------------------------------------------------------
 
 DBError DBOdbcSource::GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
