@@ -294,6 +294,52 @@ TEST_F(DBExternalChangesTest, LosesNothingThatComesWhileItIsWritten) {
   }
 }
 
+// The database may let one wait for long, as for somebody who has locked the row there.
+TEST_F(DBExternalChangesTest, OthersStoreUniqueValuesWhileItIsWritten) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
+  HBSerialKey<5> const table = Import(u"t");
+  HBSerialKey<5> const own = MakeOwn(*file, u"codes", {{u"code", kDataText}});
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(own).GetTableKey());
+  ASSERT_EQ(fields.Open(), 0);
+  DBField code(fields, fields.GetKeyByName(u"code"));
+  ASSERT_EQ(code.Open(), 0);
+  code.SetValidationOptions(DBField::kUnique | DBField::kStrictType);
+  ASSERT_EQ(code.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+
+  auto const add = [&](DBTransaction& changes, char16_t const* value) {
+    DBRecordCursor made(*file, own);
+    EXPECT_EQ(made.Create(changes), 0);
+    EXPECT_EQ(Put(changes, made, u"code", value), 0);
+  };
+  DBTransaction changes;
+  DBRecordCursor row(*file, table);
+  ASSERT_EQ(row.Create(changes), 0);
+  EXPECT_EQ(Put(changes, row, u"id", u"1"), 0);
+  add(changes, u"a");
+  struct : TaskHandler {
+    void Begin(Task&) override {
+      if (auto const now = std::exchange(enter, nullptr)) now();
+    }
+    std::function<void()> enter;
+  } watcher;
+  std::vector<int> answers;
+  watcher.enter = [&] {
+    for (char16_t const* const value : {u"b", u"a"}) {
+      DBTransaction others;
+      add(others, value);
+      answers.push_back(others.Commit().GetCode());
+    }
+  };
+  Thread::CurrentThread()->SetTaskHandler(&watcher);
+  EXPECT_EQ(changes.Commit(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(answers, (std::vector<int>{0, kErrorLockConflict}));
+  EXPECT_EQ(GetAll(own, u"code"), "a b ");
+}
+
 // The one that it led to would keep half of it to itself.
 TEST_F(DBExternalChangesTest, SavesAllOrNothingWhenItsReferenceLeadsElsewhereMeanwhile) {
   server.Run(

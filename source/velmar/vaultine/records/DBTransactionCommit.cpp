@@ -123,14 +123,13 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
     mIsStoring = true;
     terms.mustRepeat = false;
     hasRecords = hasRecords || mRowCount != 0;
-    if (error == 0 && hasRecords && !mIsGivenUp) error = WriteToSources(terms, uniqueValues);
+    if (error != 0 || !hasRecords || mIsGivenUp) break;
+    uniqueValues.Lend();
+    error = WriteToSources(terms, uniqueValues);
   } while (error == 0 && terms.mustRepeat && !mIsGivenUp);
   checking.isDone = true;
   MemoryReserve const reserve;  // what is half stored or locked would stay so
-  if (error == 0 && hasRecords && !mIsGivenUp) {
-    uniqueValues.Lend();
-    error = LockPlaces();
-  }
+  if (error == 0 && hasRecords && !mIsGivenUp) error = LockPlaces();
   // One that has gone unnoticed meanwhile shows before another one has stored its part.
   bool isAnyPaused = false;  // by now that has to be waited for
   if (error == 0 && HasSeveralHosts() && begin.DiffCurrentmSecs() > kJustNow)
@@ -395,7 +394,7 @@ DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues
   }
   if (error != kErrorChangedMeanwhile || !terms.handler || overwrites) return error;
   RollBackSources();
-  uniqueValues.Release();
+  uniqueValues.TakeBack();
   terms.Ask(*this, [&] { terms.handler->Process(error); });
   terms.overwrites = terms.mustRepeat = error == 0;
   return error;

@@ -176,7 +176,11 @@ struct DBUniqueValues::Lent {
 
 DBUniqueValues::~DBUniqueValues() {
   Release();
-  if (!mIsLent) return;
+  TakeBack();
+}
+
+void DBUniqueValues::TakeBack() {
+  if (!std::exchange(mIsLent, false)) return;
   std::lock_guard const lock(Lent::sMutex);
   Lent::sAll.remove_if([this](Lent const& lent) { return lent.by == this; });
   ++sReturns;
@@ -345,6 +349,7 @@ bool DBUniqueValues::HasValue(DBRecordCursor const& record, DBField const& field
 }
 
 void DBUniqueValues::BeginAgain() {
+  TakeBack();
   mDropped.clear();
   if (std::exchange(mIsReleased, false)) mIndexes.clear();  // they come with their locks, and in their order
   for (auto& [key, index] : mIndexes) index.checked.clear();

@@ -47,9 +47,10 @@ public:
   void Drop(DBTableProxy const& table, std::uint64_t row) { mDropped.emplace(&table, row); }
   // Before somebody is asked, who may take long. Nobody is kept from an index any more until all is checked again. False: nobody was.
   bool Release();
-  // When all is checked. What comes next may wait for somebody who waits for these indexes, such as a host whose user commits here: so others
-  // use them from then on, and wait only when they bring the same values.
+  // When all is checked. What comes next may wait for somebody who waits for these indexes, such as a host whose user commits here, or for
+  // whoever has locked a row of an external database: so others use them from then on, and wait only when they bring the same values.
   void Lend();
+  void TakeBack();  // from then on others may bring the same
   // When failed records have their former values back, the others are to be checked again.
   void BeginAgain();
   // Whether a record has a value in some repetition of a field. Keys of long texts end before these do.
