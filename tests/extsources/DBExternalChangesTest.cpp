@@ -295,7 +295,7 @@ TEST_F(DBExternalChangesTest, LosesNothingThatComesWhileItIsWritten) {
 }
 
 // The database may let one wait for long, as for somebody who has locked the row there.
-TEST_F(DBExternalChangesTest, OthersStoreUniqueValuesWhileItIsWritten) {
+TEST_F(DBExternalChangesTest, OthersGoOnWhileItIsWritten) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
   HBSerialKey<5> const table = Import(u"t");
   HBSerialKey<5> const own = MakeOwn(*file, u"codes", {{u"code", kDataText}});
@@ -332,11 +332,13 @@ TEST_F(DBExternalChangesTest, OthersStoreUniqueValuesWhileItIsWritten) {
       add(others, value);
       answers.push_back(others.Commit().GetCode());
     }
+    answers.push_back(file->Pause(kDBLockR, 0).GetCode());
+    EXPECT_EQ(file->Resume(), 0);
   };
   Thread::CurrentThread()->SetTaskHandler(&watcher);
   EXPECT_EQ(changes.Commit(), 0);
   Thread::CurrentThread()->SetTaskHandler(nullptr);
-  EXPECT_EQ(answers, (std::vector<int>{0, kErrorLockConflict}));
+  EXPECT_EQ(answers, (std::vector<int>{0, kErrorLockConflict, 0}));
   EXPECT_EQ(GetAll(own, u"code"), "a b ");
 }
 

@@ -376,9 +376,16 @@ private:
 DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues) {
   MemoryReserve const reserve;  // what is saved there would still be held here
   bool const overwrites = terms.overwrites;
+  bool hasSource = false;
   for (auto const& file : mFiles) {
-    for (auto& [key, table] : file->tables) table.source = table.proxy->GetForeignDataSource();
+    for (auto& [key, table] : file->tables) {
+      table.source = table.proxy->GetForeignDataSource();
+      hasSource = hasSource || table.source;
+    }
   }
+  if (!hasSource) return 0;
+  // Behind whoever waits to copy a file all its others would wait, too.
+  for (auto const& file : mFiles) file->AllowCopies(*this);
   DBError error = SourceWriter(*this, terms, false).Write();
   // A source that is lost amid records that are saved each alone keeps a part of them, and who tries again changes these twice. So
   // they go there together, unless some are refused.
