@@ -326,6 +326,10 @@ TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
     });
     ASSERT_LE(flushed, 0);
     EXPECT_EQ(CheckInChild(path, 400), 0);
+    // Once it was closed somebody gives it another name.
+    UniversalPath const moved = folder.Get(std::string(249, 'm') + ".jkd12");
+    std::filesystem::rename(path.StdioPath(), moved.StdioPath());
+    EXPECT_EQ(CheckInChild(moved, 400), 0);
   }
 }
 

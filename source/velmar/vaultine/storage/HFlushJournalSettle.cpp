@@ -314,7 +314,8 @@ Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file)
 Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
   if (!JournalPath(file).Exists() && !WasMovedSinceWritten(file)) return 0;
   File journal(FindJournal(file));
-  if (IsOfStranger(journal.GetPath(), file)) return 0;
+  // Behind the longest names there is no room for that of a journal.
+  if (!journal.Exists() || IsOfStranger(journal.GetPath(), file)) return 0;
   Error error = journal.Open(File::kPermissionProbe);
   if (error != 0) return error == kErrorDoesNotExist ? Error(0) : error;
   if (!IsOfRest(journal, file)) {
