@@ -2,6 +2,7 @@
 #include <grp.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <array>
@@ -824,6 +825,28 @@ TEST_F(DBContainersTest, AnEncryptedDatabaseKeepsItsFiles) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
   std::filesystem::rename(path + ".first", path);
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+}
+
+// Earlier builds took the link for the owner of those that came by it.
+TEST_F(DBContainersTest, ADatabaseDeletesItsFilesWhateverLinkLeadsToIt) {
+  UniversalPath const link = engine.GetPath("Link.jkd12");
+  std::filesystem::create_symlink("Shop.jkd12", link.StdioPath());
+  HBSerialKey<9> const former = AddPicture(u"Open", "former");
+  std::uint64_t const owner = ExternalFile::GetIdentity(link.StdioPath());
+  HBPosition(file->GetMainFile(),
+             LibraryEntry::GetPath(orders, LibraryEntry::GetAll(file->GetMainFile(), orders).front()))
+      .PutSwapped(KOwner, owner);
+  std::string const digits = std::to_string(owner);
+  ASSERT_EQ(::setxattr((GetFolder() + "/" + GetFiles().front()).c_str(), "user.velmar.owner", digits.data(),
+                       digits.size(), 0),
+            0);
+  HBSerialKey<9> const row = AddPicture(u"Secure", "photo");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, link), 0);
+  Delete(former);
   Delete(row);
   EXPECT_EQ(GetCounts(), "");
   EXPECT_EQ(GetFiles(), Files());

@@ -272,11 +272,11 @@ bool ContainerSave::HasSameStreams(DBBinaryData& value, StoredContainer& entry,
 
 // In a copy of the database some have files that belong to the original, and go with its records.
 bool ContainerSave::Share(DBBinaryData& value, Error& error) {
-  std::uint64_t const owner = ContainerStore::Begin(mFileUser).GetOwner();
+  OutsideList const& outside = ContainerStore::Begin(mFileUser);
   for (HBSerialKey<5> const& key : LibraryEntry::FindByDigest(&mFile, mTable, mCRC)) {
     mStored = DBContainerStore::Get().Hold(mFileUser, mTable, key);
     auto* const entry = dynamic_cast<StoredContainer*>(mStored.get());
-    if (!entry || (mPlace && entry->GetOwner() != owner) ||
+    if (!entry || (mPlace && !outside.IsOwner(entry->GetOwner())) ||
         !HasSameStreams(value, *entry, mPlace ? &*mPlace : nullptr))
       continue;
     mKey = key;

@@ -37,7 +37,7 @@ bool ContainerSweep::Run(bool leavesOutside, std::uint32_t age) {
     if (!Claim(entry)) continue;
     auto const stored = std::make_shared<StoredContainer>(mUses, entry, mFileUser);
     Going next{entry, stored, stored->GetFiles()};
-    if (stored->GetOwner() != list.GetOwner()) next.files.clear();
+    if (!list.IsOwner(stored->GetOwner())) next.files.clear();
     if (leavesOutside && !next.files.empty()) {
       isLeft = true;
       Spare(entry, true);

@@ -39,9 +39,10 @@ HBKey<255> GetOwnerPath(bool isFile) {
 }
 
 // The same one for all who open the database, whatever links lead there.
-std::string GetListPath(File const& database) {
-  return FollowLink(database).value_or(database.GetPath()).StdioPath() + ".outside";
+std::string GetPlace(File const& database) {
+  return FollowLink(database).value_or(database.GetPath()).StdioPath();
 }
+std::string GetListPath(File const& database) { return GetPlace(database) + ".outside"; }
 
 bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
   int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600);
@@ -170,6 +171,14 @@ void OutsideList::Store(std::string const& lines) {
   }
 }
 
+std::uint64_t OutsideList::GetIdentity(File const& database) {
+  return ExternalFile::GetIdentity(GetPlace(database));
+}
+
+bool OutsideList::IsOwner(std::uint64_t owner) const {
+  return owner == mOwner || (owner != 0 && owner == ExternalFile::GetIdentity(mFile.GetPath().StdioPath()));
+}
+
 void OutsideList::HandOver(UniversalPath const& former, UniversalPath const& made) {
   Replaced const replaced(ExternalFile::GetIdentity(former.StdioPath()),
                           ExternalFile::GetIdentity(made.StdioPath()));
@@ -179,7 +188,7 @@ void OutsideList::HandOver(UniversalPath const& former, UniversalPath const& mad
 }
 
 void OutsideList::FindOwner(std::vector<Replaced> const& replaced) {
-  std::uint64_t const own = ExternalFile::GetIdentity(mFile.GetPath().StdioPath());
+  std::uint64_t const own = GetIdentity(mFile);
   std::uint64_t known = 0;
   HBPosition root(&mFile, KNull);
   root.GetSwapped(GetOwnerPath(true), known);

@@ -65,6 +65,9 @@ public:
 
   // A copy of the database names files that belong to the original: so each entry tells whose they are.
   std::uint64_t GetOwner() const noexcept { return mOwner; }
+  // Also as earlier builds named him, by the link that leads to the database.
+  bool IsOwner(std::uint64_t owner) const;
+  static std::uint64_t GetIdentity(File const& database);
   // Before a file takes the place of another one, and is the same database.
   static void HandOver(UniversalPath const& former, UniversalPath const& made);
 

@@ -76,9 +76,8 @@ StoredContainer::StoredContainer(std::shared_ptr<DBContainerUses> uses, DBContai
   // A copy that is getting files of its own has the first of them already, while the others are the original's.
   bool isAtCopy = false;
   if (fileUser.GetBaseDirectoryCatalog().GetCopyMode() == DBBaseDirectoryCatalog::kToDestination) {
-    isAtCopy = mOwner == (mUses->hasCompanion
-                              ? static_cast<OutsideList&>(*mUses->companion).GetOwner()
-                              : ExternalFile::GetIdentity(fileUser.GetMainFile()->GetPath().StdioPath()));
+    isAtCopy = mUses->hasCompanion ? static_cast<OutsideList&>(*mUses->companion).IsOwner(mOwner)
+                                   : mOwner == OutsideList::GetIdentity(*fileUser.GetMainFile());
   }
   if (FindBase(fileUser, mPlace, mBase, isAtCopy) != 0) mBase.clear();  // as it was when the files were made
 }
