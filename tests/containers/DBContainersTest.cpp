@@ -1052,6 +1052,18 @@ TEST_F(DBContainersTest, PicturesNeedNoOtherFileBesideTheDatabase) {
   ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 
+TEST_F(DBContainersTest, PicturesNeedNoShortNameOfTheDatabase) {
+  UniversalPath const renamed = engine.GetPath(std::string(249, 'n') + ".jkd12");
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  std::filesystem::rename(engine.GetPath().StdioPath(), renamed.StdioPath());
+  ASSERT_EQ(session.OpenFileUser(file, renamed), 0);
+  HBSerialKey<9> const row = AddPicture(u"Open", "photo");
+  EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Open"), "photo");
+  Delete(row);
+  EXPECT_EQ(GetCounts(), "");
+  EXPECT_EQ(GetFiles(), Files());
+}
+
 // Whoever edits the folders may give that up, and pictures that were put meanwhile would lie where nobody looks.
 TEST_F(DBContainersTest, AFolderThatIsBeingEditedIsWhereItWas) {
   HBSerialKey<9> const former = AddPicture(u"Open", Noise(5000, 1));

@@ -46,8 +46,9 @@ std::string GetListPath(File const& database) { return GetPlace(database) + ".ou
 
 bool AppendTo(std::string const& path, std::string const& lines, bool syncs) {
   int const file = ::open(path.c_str(), O_CREAT | O_APPEND | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600);
-  // Whoever may not write the folder of his database does without: then a kill leaves files that nobody needs.
-  if (file < 0) return errno == EACCES || errno == EPERM || errno == EROFS;
+  // Whoever may not write the folder of his database does without, and so does a database with the longest of names: then a kill leaves files
+  // that nobody needs.
+  if (file < 0) return errno == EACCES || errno == EPERM || errno == EROFS || errno == ENAMETOOLONG;
   bool written = ::write(file, lines.data(), lines.size()) == static_cast<ssize_t>(lines.size());
   if (syncs) written = ::fdatasync(file) == 0 && written;
   ::close(file);
