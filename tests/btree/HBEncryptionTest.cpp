@@ -15,6 +15,7 @@
 #include "support/Debug.h"
 #include "support/MemoryReserve.h"
 #include "support/WatchedCall.h"
+#include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -374,6 +375,8 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
     ASSERT_NO_FATAL_FAILURE(Create(plain));
     std::filesystem::permissions(plain.StdioPath(), kForGroup);
     ASSERT_EQ(HBEncryptionHandler::PrepareFileForEncryption(link), 0);
+    File reader(plain);  // who keeps nobody from it
+    ASSERT_EQ(reader.Open(File::kPermissionRead), 0);
     ASSERT_EQ(HBEncryptionHandler::EncryptDecryptFile(link, backup, nullptr, HBEncryptionInfo(), nullptr,
                                                       HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
                                                       &passPhrase, nullptr, nullptr, false, 4096, 4096),
@@ -387,6 +390,29 @@ TEST_F(HBEncryptionTest, FilesAreConvertedWhereTheyAre) {
   ASSERT_EQ(former.Open(File::kPermissionReadWrite), 0);
   EXPECT_FALSE(former.IsEncrypted());
   EXPECT_EQ(former.Close(), 0);
+}
+
+// The second one comes when the first is about to put its file in place.
+TEST_F(HBEncryptionTest, OnlyOneConvertsAFileAtATime) {
+  static std::function<int(UniversalPath const&)> const encrypt = [](UniversalPath const& file) {
+    unistring const passPhrase = kPassPhrase;
+    return HBEncryptionHandler::EncryptDecryptFile(file, nullptr, nullptr, HBEncryptionInfo(), nullptr,
+                                                   HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                   &passPhrase, nullptr, nullptr, false, 4096, 4096)
+        .GetCode();
+  };
+  static int second = 0;
+  {
+    HBFile file(path);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  HBBesideFile::SetReplaceCall([](UniversalPath const& file, UniversalPath const&) {
+    HBBesideFile::SetReplaceCall(nullptr);
+    second = encrypt(file);
+  });
+  EXPECT_EQ(encrypt(path), 0);
+  EXPECT_EQ(second, kErrorPermission);
 }
 
 // It may have in the clear what is encrypted by now.

@@ -180,11 +180,9 @@ Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& n
 }
 
 // A copy of a plain file in which each page has room for the trailer.
-Error CopyWithRoom(UniversalPath const& source, NewFile& copy) {
-  File from(source);
+Error CopyWithRoom(File& from, NewFile& copy) {
   unsigned char header[HPage::kBlockSize];
-  Error error = from.Open(File::kPermissionRead);
-  if (error == 0) error = ReadHeader(from, header);
+  Error error = ReadHeader(from, header);
   if (error == 0) error = copy.CopyFrom(from);
   if (error != 0) return error;
   HBFile file(copy.GetPath());
@@ -200,12 +198,17 @@ UniversalPath FindPlace(File const& file) {
   return File(place).GetFileIdentifier() == file.GetFileIdentifier() ? place : file.GetPath();
 }
 
-Error TryConvert(UniversalPath const& source, NewFile& made, Form const& from, Form const& to, bool flag) {
-  File file(source);
-  Error error = file.Open(File::kPermissionRead);
-  if (error == 0) error = made.Create();
+Error TryConvert(File const& file, NewFile& made, Form const& from, Form const& to, bool flag) {
+  Error error = made.Create();
   if (error == 0) error = ConvertFile(file, made.Get(), from, to, flag);
   return error == 0 ? made.CloseOnDisk() : error;
+}
+
+// Two who replace the same file at once would both be told that theirs is there, and so might somebody who has worked in the first one's.
+// But readers keep nobody from it.
+Error OpenToReplace(File& file) {
+  Error const error = file.Open(File::kPermissionReadWrite);
+  return error == kErrorPermission ? file.Open(File::kPermissionRead) : error;
 }
 
 }  // namespace
@@ -232,7 +235,7 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   // Open to the end: whoever changed it meanwhile would do so in vain.
   File former(source);
   std::int64_t size = 0;
-  Error error = former.Open(File::kPermissionRead);
+  Error error = destination ? former.Open(File::kPermissionRead) : OpenToReplace(former);
   if (error == 0) error = former.GetEOF(size);
   if (error != 0) return error;
   UniversalPath const place = destination ? *destination : FindPlace(former);
@@ -242,7 +245,8 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   // Whoever has the file that goes would write into one without a name.
   UniversalPath const* const replaced = destination ? destination : backup;
   std::optional<File> unused;
-  if (replaced && File(*replaced).GetFileIdentifier() != 0) {
+  std::uint64_t const goes = replaced ? File(*replaced).GetFileIdentifier() : 0;
+  if (goes != 0 && goes != former.GetFileIdentifier()) {
     if (Error const inUse = unused.emplace(*replaced).Open(File::kPermissionRead); inUse != 0) return inUse;
   }
   FileDrafts::DeleteLeft(place);
@@ -255,7 +259,7 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   };
   {
     NewFile made(place);
-    error = TryConvert(source, made, from, to, flag);
+    error = TryConvert(former, made, from, to, flag);
     if (error == 0) return takePlace(made);
   }
   if (error != kErrorPageTooFull || room <= 3 * static_cast<std::uint64_t>(size)) return error;
@@ -263,8 +267,10 @@ Error HBEncryptionHandler::EncryptDecryptFile(UniversalPath const& source, Unive
   {
     // It goes before the new file gets its name: else a power cut could leave it there, in the clear.
     NewFile copy(place);
-    error = CopyWithRoom(source, copy);
-    if (error == 0) error = TryConvert(copy.GetPath(), made, from, to, flag);
+    error = CopyWithRoom(former, copy);
+    File roomy(copy.GetPath());
+    if (error == 0) error = roomy.Open(File::kPermissionRead);
+    if (error == 0) error = TryConvert(roomy, made, from, to, flag);
   }
   return error == 0 ? takePlace(made) : error;
 }
@@ -280,7 +286,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
     if (error != 0) return error;
   }
   File former(path);  // open to the end, as above
-  if (Error const error = former.Open(File::kPermissionRead); error != 0) return error;
+  if (Error const error = OpenToReplace(former); error != 0) return error;
   bool isFull = false;
   unsigned char block[HPage::kHeaderSize];
   std::uint32_t count = 0;
@@ -291,7 +297,7 @@ Error HBEncryptionHandler::PrepareFileForEncryption(UniversalPath const& path) {
   UniversalPath const place = FindPlace(former);
   FileDrafts::DeleteLeft(place);
   NewFile copy(place);
-  Error const error = CopyWithRoom(path, copy);
+  Error const error = CopyWithRoom(former, copy);
   return error == 0 ? copy.TakePlaceOf(place, &former, {&former}) : error;
 }
 
