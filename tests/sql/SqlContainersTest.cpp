@@ -1,6 +1,7 @@
 #include <cstdio>
 
 #include "../support/Places.h"
+#include "DBBaseDirectory.h"
 #include "DBFieldCatalog.h"
 #include "DBTransaction.h"
 #include "SqlFile.h"
@@ -130,6 +131,22 @@ TEST_F(SqlContainersTest, PicturesGoInAndOut) {
             "camera.jpg,4|alpha.png,3|other.png,2|alpha.png,1");
   EXPECT_EQ(Ask("SELECT photo, COUNT(*) FROM album WHERE n <> 2 GROUP BY photo"), "alpha.png,2|camera.jpg,1");
   ResultRows::sMostMemory = usual;
+}
+
+// Records that want none would be changed, and the others left as they were without a word.
+TEST_F(SqlContainersTest, APictureWhoseFileCannotBeMadeEndsTheStatement) {
+  DBBaseDirectoryCatalog& folders = file->GetBaseDirectoryCatalog();
+  ASSERT_TRUE(folders.Open() == 0 && folders.CreateDefaultEntry() && folders.Commit() == 0);
+  ASSERT_EQ(Ask("ALTER TABLE album ADD scan BLOB EXTERNAL 'Shop/' SECURE"), "");
+  ASSERT_EQ(Ask("INSERT INTO album (n, photo) VALUES (1, X'01'), (2, NULL)"), "");
+  ASSERT_EQ(ReplaceWholeFile(engine.GetPath("Shop"), "no folder"), 0);
+  for (char const* const statement : {"UPDATE album SET n = n + 2, scan = photo",
+                                      "INSERT INTO album (n, scan) SELECT n + 2, photo FROM album"}) {
+    SCOPED_TRACE(statement);
+    Ask(statement);
+    EXPECT_EQ(lastError, kErrorCannotStoreFile);
+    EXPECT_EQ(Ask("SELECT n FROM album ORDER BY n"), "1|2");
+  }
 }
 
 TEST_F(SqlContainersTest, TellsWhatIsWrong) {

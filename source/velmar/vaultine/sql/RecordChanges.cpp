@@ -37,7 +37,8 @@ bool AppendStored(std::string& values, DBData& value, DBFileUser const& fileUser
 }
 
 bool EndsStatement(DBError const& error) {
-  return error == kErrorDiskFull || error == kErrorFileClosed || IsLoss(error);
+  return error == kErrorDiskFull || error == kErrorCannotStoreFile || error == kErrorFileClosed ||
+         IsLoss(error);
 }
 
 DBData ReadValue(DBRecordCursor const& record, DBFieldSpec const& place, DBField const& field) {
