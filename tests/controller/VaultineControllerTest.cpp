@@ -1,10 +1,14 @@
 #include "VaultineController.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <sys/resource.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <thread>
+#include <utility>
 
 #include "../support/Killed.h"
 #include "../support/NoMemory.h"
@@ -26,8 +30,14 @@
 #ifndef VELMAR_SANITIZED
 namespace {
 thread_local int tRequests = -1;  // that still find memory; the next one finds none
+thread_local int tThreads = -1;   // that can still be made
 }
 bool IsMemoryRefused() noexcept { return tRequests >= 0 && tRequests-- == 0; }
+extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread, pthread_attr_t const* how,
+                                                             void* (*work)(void*), void* what) noexcept {
+  static auto* const real = reinterpret_cast<decltype(&pthread_create)>(::dlsym(RTLD_NEXT, "pthread_create"));
+  return tThreads >= 0 && tThreads-- == 0 ? EAGAIN : real(thread, how, work, what);
+}
 #endif
 
 namespace Velmar {
@@ -80,6 +90,19 @@ TEST(VaultineController, ShutsDownWithoutMemory) {
   NoMemoryBeyondReserve const none;
   EXPECT_NO_THROW(controller.Shutdown());
   EXPECT_TRUE(none.WasAsked());
+}
+
+// One writes what is committed to the disk, and another one gives guests the locks for which they wait.
+TEST(VaultineController, StartsWithAllOfItsThreadsOrNotAtAll) {
+  VaultineController controller;
+  for (int i = 0; i < 4; ++i) {
+    SCOPED_TRACE(i);
+    tThreads = i;
+    EXPECT_FALSE(Start(controller));
+    EXPECT_EQ(std::exchange(tThreads, -1), -1) << "there are fewer";
+    EXPECT_TRUE(Start(controller));
+    controller.Shutdown();
+  }
 }
 #endif
 

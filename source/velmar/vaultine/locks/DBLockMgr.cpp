@@ -19,8 +19,8 @@ DBLockMgr::DBLockMgr() {
   unistring const host = GetMessageText(120), guest = GetMessageText(119);
   DBLockError::sHostName = host.empty() ? u"Admin" : host;
   DBLockError::sGuestName = guest.empty() ? u"Guest" : guest;
+  if (!mContinueThread.Start()) throw std::bad_alloc();  // guests would wait for ever
   sLockMgr = this;
-  mContinueThread.Start();
 }
 
 DBLockMgr::~DBLockMgr() {

@@ -152,7 +152,8 @@ bool HCacheMgr::IsSlow(HBFile const& file) const {
 
 void HCacheMgr::StartCleaner() {
   mCleaner.reset(new PageCleanerThread(*this));
-  mCleaner->Start(false);
+  // Without it commits would stay in memory until their file is closed.
+  if (!mCleaner->Start(false)) throw std::bad_alloc();
 }
 
 void HCacheMgr::FlushAtExit(bool closes) {
