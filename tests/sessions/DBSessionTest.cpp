@@ -764,6 +764,32 @@ TEST_F(DBSessionTest, AFileIsOpenOnceHoweverManyTypeItsPassPhrase) {
   HBEncryptionHandler::SetFileEncryptionKeyCallback(nullptr, nullptr);
 }
 
+// The engine's own temporary file is there for all sessions, and for what guests send.
+TEST_F(DBSessionTest, DisksGetTheRoomOfTemporaryNodesBack) {
+  HBKey<2> const place(7);
+  unistring const text(3'000'000, u'x');
+  auto const putText = [&] {
+    auto node = std::make_unique<HBTempPosition>();
+    node->Put(place, text);
+    return node;
+  };
+  auto const purge = [] {
+    DBSession session;  // each does so now and then
+    session.PurgeTempFile(true);
+    return session.GetTotalLocalFileSize();
+  };
+  auto first = putText();
+  auto second = putText();
+  auto const last = putText();
+  first.reset();
+  std::int64_t const size = purge();
+  second.reset();
+  EXPECT_LT(purge(), size * 2 / 3);
+  unistring left;
+  last->Get(place, left);
+  EXPECT_EQ(left, text);
+}
+
 // Applications ask for the password again by it.
 TEST_F(DBSessionTest, WhoeverLeavesASleepingMachineIsIdle) {
   session.IndicateNotIdle();

@@ -240,6 +240,7 @@ public:
   bool GetFirstFreePageAndRemove(std::uint32_t& page);
   bool IsFreePage(std::uint32_t page) const;
   bool IsFreeListClear() const;
+  std::uint32_t CountFreePages() const;
   std::uint32_t CountPages();  // of the file as it lies on the disk
   std::uint32_t GetLastPageNum(bool lock) const;
   std::uint32_t GetLastPageNumAndInc(bool lock);

@@ -6,6 +6,7 @@
 #include "support/Debug.h"
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HPage.h"
 
 namespace Velmar {
 
@@ -100,6 +101,13 @@ void DBSession::PurgeTempFile(bool force) {
   mLastPurge = Tick::CurrentTick();
   std::uint64_t const worthIt = std::max(sUsualSize, leastSize);
   Purge purge{free, static_cast<std::uint64_t>(GetSize(engineFile))};
+  // What can't be given back now is free for new pages all the same.
+  auto const giveBack = [&purge](HBFile& file) {
+    std::int64_t const size = GetSize(&file);
+    static_cast<void>(file.RemoveFreeBlocks());
+    ++purge.purgedFiles;
+    purge.purged += static_cast<std::uint64_t>(std::max<std::int64_t>(size - GetSize(&file), 0));
+  };
   Task task(kMakingRoom, Task::kCancellable, 0, 0);
   task.Begin();
   for (std::shared_ptr<DBFileUser> const& fileUser : mFileUsers.GetCopy()) {
@@ -114,12 +122,12 @@ void DBSession::PurgeTempFile(bool force) {
                    << " fileEnd " << size << " minPurgeSize " << worthIt << " fname "
                    << fileUser->GetDisplayName();
     fileUser->PurgeTempFile(task);
-    // What can't be given back now is free for new pages all the same.
-    static_cast<void>(file->RemoveFreeBlocks());
-    ++purge.purgedFiles;
-    purge.purged += size - std::min(size, static_cast<std::uint64_t>(GetSize(file)));
+    giveBack(*file);
     if (!task.Continue()) break;
   }
+  // The engine's own is there for all sessions, and what guests send for their commits is there, too.
+  if (force || std::uint64_t{engineFile->CountFreePages()} * HPage::kBlockSize >= leastSize)
+    giveBack(*engineFile);
   task.End();
   if (purge.purgedFiles != 0) {
     DebugPrint(10) << "Session " << mSessionId << " low disk free space KB " << free / 1024 << " minSpaceKB "

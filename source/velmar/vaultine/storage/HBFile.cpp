@@ -168,6 +168,11 @@ bool HBFile::IsFreeListClear() const {
   return mFreeList.IsEmpty();
 }
 
+std::uint32_t HBFile::CountFreePages() const {
+  MutexHolder lock(mFreeListMutex);
+  return mFreeList.Count();
+}
+
 void HBFile::GrabFreeListMutexes(HBFile* first, HBFile* second, Thread* /*thread*/) {
   if (std::less<>()(second, first)) std::swap(first, second);
   if (first) first->mFreeListMutex.Grab();
