@@ -168,7 +168,7 @@ TEST(ORBConfigTest, HasOptionsOverWhichAFileGoes) {
 }
 
 // Lines that nobody says anything on cost a stranger nothing.
-TEST(RCNetworkStackThreadsTest, StrangersLeaveRoomForFiles) {
+TEST(RCNetworkStackThreadsTest, StrangersLeaveRoomForFilesAndOthers) {
   TestProcess const host([](TestProcess::Numbers const& test) {
     rlimit const few{100, 100};
     setrlimit(RLIMIT_NOFILE, &few);
@@ -183,19 +183,25 @@ TEST(RCNetworkStackThreadsTest, StrangersLeaveRoomForFiles) {
     }));
     test.Tell(files);
   });
+  int const port = host.Read();
   sockaddr_in address{};
   address.sin_family = AF_INET;
-  address.sin_port = htons(static_cast<std::uint16_t>(host.Read()));
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  sockaddr_in elsewhere = address;
+  elsewhere.sin_addr.s_addr = htonl(INADDR_LOOPBACK + 2);
+  address.sin_port = htons(static_cast<std::uint16_t>(port));
   std::vector<int> lines;
   for (int i = 0; i < 200; ++i) {
     lines.push_back(socket(AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ(bind(lines.back(), reinterpret_cast<sockaddr*>(&elsewhere), sizeof elsewhere), 0);
     ASSERT_EQ(connect(lines.back(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
   }
   timeval const patience{20, 0};
   char byte;
   setsockopt(lines.back(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
   EXPECT_EQ(recv(lines.back(), &byte, 1, 0), 0) << "the last one is refused";
+  TestNetwork network(true);
+  EXPECT_EQ(Ping(network.Bind(port)), 0);
   host.Tell(0);
   EXPECT_GT(host.Read(), 10);
   for (int const line : lines) close(line);

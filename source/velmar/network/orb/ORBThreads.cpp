@@ -78,13 +78,32 @@ void ServeConnection(omni::omniInterceptors::assignUpcallThread_T::info_T& info)
   RCNetworkStack::Get().GetConnectionList().CheckGuests();
 }
 
-// Anybody can open lines, as many as he likes. The process needs files besides; the system gives out the lowest free number.
+// The address at the other end of a line, as it travels. Empty: it is on this machine, or has gone.
+std::string GetPeer(int line) {
+  sockaddr_in6 peer{};  // has room for the others
+  socklen_t size = sizeof peer;
+  if (::getpeername(line, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return {};
+  if (peer.sin6_family == AF_INET6)
+    return {reinterpret_cast<char const*>(&peer.sin6_addr), sizeof peer.sin6_addr};
+  if (peer.sin6_family != AF_INET) return {};
+  return {reinterpret_cast<char const*>(&reinterpret_cast<sockaddr_in const&>(peer).sin_addr),
+          sizeof(in_addr)};
+}
+
+// Anybody can open lines, as many as he likes. The process needs files besides; the system gives out the lowest free number. And nobody
+// keeps others out: each address has at most two thirds of what they leave.
 CORBA::Boolean KeepRoomForFiles(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
   rlimit most{};
   int const line = RCTransport::GetSocket(&info.strand);
-  info.reject = ::getrlimit(RLIMIT_NOFILE, &most) == 0 && line >= 0 &&
-                static_cast<rlim_t>(line) > most.rlim_cur / 4 * 3;
+  if (::getrlimit(RLIMIT_NOFILE, &most) != 0 || line < 0) return true;
+  std::int64_t const left = static_cast<std::int64_t>(most.rlim_cur / 4 * 3) - line;
+  info.reject = left < 0;
   info.why = "too many others are connected";
+  if (info.reject || line <= 2 * left) return true;  // as nearly always: he can't have that many
+  std::string const peer = GetPeer(line);
+  std::int64_t own = 0;
+  for (int other = 0; other < line && !peer.empty(); ++other) own += GetPeer(other) == peer;
+  info.reject = own > 2 * left;
   return true;
 }
 
