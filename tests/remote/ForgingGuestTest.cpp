@@ -27,6 +27,7 @@
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCOpen.h"
 #include "vaultine/remote/RCUpload.h"
+#include "vaultine/remote/TakenRoom.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/schema/RCSerialize.h"
 #include "vaultine/storage/HPage.h"
@@ -249,14 +250,18 @@ TEST_F(ForgingGuestTest, HearsNoMoreThanHeMayByThen) {
   }
 }
 
+// Those that are under way stay, however long ago they have begun.
 TEST_F(ForgingGuestTest, BeginsNoTransfersWithoutEnd) {
   RCConnectionPtr const connection = Connect();
+  std::uint64_t const underWay = connection->StorePositionAllocation(std::make_shared<HBPosition>());
   auto position = std::make_shared<HBPosition>();
-  std::weak_ptr<HBPosition> const first = position;
+  std::weak_ptr<HBPosition> const idle = position;
   std::uint64_t number = connection->StorePositionAllocation(std::move(position));
-  for (int i = 0; i < 1000; ++i) number = connection->StorePositionAllocation(std::make_shared<HBPosition>());
-  EXPECT_TRUE(first.expired());
+  EXPECT_TRUE(connection->GetStoredPosition(underWay));
+  for (int i = 0; i < 999; ++i) number = connection->StorePositionAllocation(std::make_shared<HBPosition>());
+  EXPECT_TRUE(idle.expired());
   EXPECT_TRUE(connection->GetStoredPosition(number));
+  EXPECT_TRUE(connection->GetStoredPosition(underWay));
 }
 
 // What he has sent for a commit stays until then.
@@ -278,6 +283,70 @@ TEST_F(ForgingGuestTest, FillsNoDisk) {
   EXPECT_NE(shortOne, 0);
   EXPECT_NE(longOne, 0);
   EXPECT_EQ(send(), 0);
+}
+
+// Asks for an answer of some megabytes, and never for more than its first piece.
+class AskingInVain final : public RCUploadDownload {
+public:
+  AskingInVain(RCConnectionPtr const& connection, std::uint32_t session, std::int32_t file)
+      : RCUploadDownload(connection, 86, 1048876, session, file) {}
+  Error Call() {
+    HBTempPosition place;
+    HBTempPosition answer;
+    DBProgramPosition program;
+    program.SetRootPosition(place, KIndex);
+    HBKey<15> sent;
+    program.GetNextUploadDataKey(sent);
+    HBPosition data;
+    program.GetDataPosition(data, sent);
+    data.Put(KBegin, unistring(900'000, u'x'));
+    for (int i = 0; i < 3; ++i) {
+      HBPosition copy;
+      HBSerialKey<5> number;
+      HBKey<15> to;
+      program.GetNextDownloadDataKey(to);
+      program.CreateNextInstruction(DBQueryProgram::kCopyNodeOp, copy, number);
+      copy.Put(KSrc, sent);
+      copy.Put(KDest, to);
+    }
+    return Exchange(&program.GetRoot(), &answer);
+  }
+
+private:
+  void PopResult() override { SetFailed(); }
+};
+
+// Whatever he begins and doesn't end: each line has its share.
+TEST_F(ForgingGuestTest, LeavesOthersRoomOnTheDisk) {
+  constexpr std::uint64_t kMoreThanAny = std::uint64_t{1} << 60;
+  RCConnection& line = DBSession::GetNetHostSession(false)
+                           ->GetIndex()
+                           .GetGuests(file->GetSerialNumber())
+                           .front()
+                           ->GetConnection();
+  std::atomic<std::uint64_t> const& taken = *line.GetTakenRoom();
+  HBKey<30> record;
+  record.Concat(orders, KItems, HBSerialKey<9>(1));
+  HBTempPosition values;
+  values.Put(KeyOf(u"Customer"), unistring(3'000'000, u'x'));
+  auto const send = [&] {
+    return RCUploadToHost(*remote).Call(values, KNull, record, RCUploadToHost::kTemporary);
+  };
+  EXPECT_EQ(taken, 0u);
+  EXPECT_EQ(send(), 0);
+  std::uint64_t const sent = taken;
+  EXPECT_GE(sent, 3'000'000u);
+  for (int i = 0; i < 2; ++i) EXPECT_NE(Make<AskingInVain>().Call(), 0);
+  EXPECT_GE(taken, sent + 5'000'000);
+  {
+    TakenRoom all(line);
+    all.Add(kMoreThanAny);
+    EXPECT_NE(send(), 0);
+    EXPECT_EQ(taken, sent + kMoreThanAny) << "what nobody has fetched goes first";
+  }
+  EXPECT_EQ(send(), 0);
+  EXPECT_EQ(eve.CloseFileUser(remote), 0);
+  EXPECT_EQ(taken, 0u);
 }
 
 // He may ask for more than can ever be done. Nobody waits for that when he has gone.

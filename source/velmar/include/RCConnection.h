@@ -3,7 +3,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <map>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -214,9 +214,11 @@ public:
   // --- Storage positions that a host keeps for a guest between two calls -------------------------------------------------
   // They have numbers. One that is given back stays until the calls that use it have ended.
   std::uint64_t StorePositionAllocation(std::shared_ptr<HBPosition> position);  // 0 for none
-  std::shared_ptr<HBPosition> GetStoredPosition(
-      std::uint64_t number) const;  // null: never lent, or given back
+  std::shared_ptr<HBPosition> GetStoredPosition(std::uint64_t number);  // null: never lent, or given back
   void FreePositionAllocation(std::uint64_t number);
+  bool FreeIdlestPosition();  // that nobody has asked for the longest. False: there is none
+  // Bytes of the disk that such things take.
+  std::shared_ptr<std::atomic<std::uint64_t>> const& GetTakenRoom() const noexcept { return mTakenRoom; }
 
   // --- Calls -------------------------------------------------------------------------------------------------------------
   std::uint64_t GetNextSessionZeroRCTransactionID() noexcept { return ++mSessionZeroTransactions; }
@@ -299,6 +301,8 @@ private:
   std::atomic<bool> mIsAsked{false};  // whether he lives
   std::atomic<std::uint8_t> mPeerCPUUsage{0};
   std::atomic<std::uint64_t> mSessionZeroTransactions{0};
+  std::shared_ptr<std::atomic<std::uint64_t>> const mTakenRoom =
+      std::make_shared<std::atomic<std::uint64_t>>(0);
 
   // Set before anybody else knows the connection.
   Peer mPeer;
@@ -315,7 +319,9 @@ private:
   std::shared_ptr<Remote> mRemote;
   FixPt mLastLocalTimestamp;
   FixPt mLastTimestampDelta;
-  std::map<std::uint64_t, std::shared_ptr<HBPosition>> mPositions;
+  using Positions = std::list<std::pair<std::uint64_t, std::shared_ptr<HBPosition>>>;
+  Positions::iterator FindPosition(std::uint64_t number);
+  Positions mPositions;  // with their numbers; the last one was asked for last
   std::vector<std::shared_ptr<void const>> mKept;
   std::uint64_t mLastPosition = 0;
 

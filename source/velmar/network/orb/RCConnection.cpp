@@ -1,5 +1,6 @@
 #include "RCConnection.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -80,7 +81,7 @@ std::int32_t RCConnection::DecrementReferenceCount() {
 std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
   if (mConnectedIn.exchange(0) != sProcess) return nullptr;
   std::shared_ptr<Remote> remote;
-  std::map<std::uint64_t, std::shared_ptr<HBPosition>> positions;
+  Positions positions;
   std::vector<std::shared_ptr<void const>> kept;
   {
     std::lock_guard const lock(mMutex);
@@ -207,22 +208,27 @@ bool RCConnection::WaitUntilFollowed(std::uint32_t last, std::uint32_t milliseco
 std::uint64_t RCConnection::StorePositionAllocation(std::shared_ptr<HBPosition> position) {
   constexpr std::size_t kMost = 1000;
   if (!position) return 0;
-  std::shared_ptr<HBPosition> oldest;  // goes when the mutex is free again
+  Positions idlest;  // goes when the mutex is free again
   std::lock_guard const lock(mMutex);
   if (!IsConnected()) return 0;
-  mPositions.emplace(++mLastPosition, std::move(position));
-  if (mPositions.size() > kMost) {
-    oldest = std::move(mPositions.begin()->second);
-    mPositions.erase(mPositions.begin());
-  }
+  mPositions.emplace_back(++mLastPosition, std::move(position));
+  if (mPositions.size() > kMost) idlest.splice(idlest.end(), mPositions, mPositions.begin());
   return mLastPosition;
 }
 
-std::shared_ptr<HBPosition> RCConnection::GetStoredPosition(std::uint64_t number) const {
+RCConnection::Positions::iterator RCConnection::FindPosition(std::uint64_t number) {
+  return std::find_if(mPositions.begin(), mPositions.end(),
+                      [&](auto const& each) { return each.first == number; });
+}
+
+std::shared_ptr<HBPosition> RCConnection::GetStoredPosition(std::uint64_t number) {
   if (number == 0) return nullptr;
   {
     std::lock_guard const lock(mMutex);
-    if (auto const found = mPositions.find(number); found != mPositions.end()) return found->second;
+    if (auto const found = FindPosition(number); found != mPositions.end()) {
+      mPositions.splice(mPositions.end(), mPositions, found);
+      return found->second;
+    }
   }
   DebugPrint(16) << "** RCConn non-stored HBPosition " << number << ", connId " << mId << " ("
                  << mRemoteAddress.GetAddressString() << ")";
@@ -230,12 +236,19 @@ std::shared_ptr<HBPosition> RCConnection::GetStoredPosition(std::uint64_t number
 }
 
 void RCConnection::FreePositionAllocation(std::uint64_t number) {
-  std::shared_ptr<HBPosition> last;  // goes when the mutex is free again
+  Positions last;  // goes when the mutex is free again
   std::lock_guard const lock(mMutex);
-  auto const found = mPositions.find(number);
-  if (found == mPositions.end()) return;
-  last = std::move(found->second);
-  mPositions.erase(found);
+  if (auto const found = FindPosition(number); found != mPositions.end())
+    last.splice(last.end(), mPositions, found);
+}
+
+// A transfer that is under way is asked for again and again, however long ago it has begun.
+bool RCConnection::FreeIdlestPosition() {
+  Positions idlest;  // as above
+  std::lock_guard const lock(mMutex);
+  if (mPositions.empty()) return false;
+  idlest.splice(idlest.end(), mPositions, mPositions.begin());
+  return true;
 }
 
 FixPt RCConnection::GetLastLocalTimestamp() const {

@@ -139,7 +139,8 @@ DBError DBQueryProgram::NodeManipulation(HBPosition& instruction, std::uint8_t o
     return 0;
   }
   HBPosition copied;
-  if (source.IsEmpty() || (copied.GetAnchor(*this, source) && !TakeRoom(copied, mRoomForCopies)))
+  if (source.IsEmpty() || GetFilePtr()->GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites() ||
+      (copied.GetAnchor(*this, source) && !TakeRoom(copied, mRoomForCopies)))
     return kRefused;
   return CopyFrom(*this, source, destination, 0, nullptr) ? 0 : kRefused;
 }

@@ -6,6 +6,7 @@
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/GuestRights.h"
 #include "vaultine/remote/NetGuestFile.h"
+#include "vaultine/remote/TakenRoom.h"
 
 namespace Velmar {
 
@@ -44,7 +45,7 @@ Error RCUploadToHost::Store(NetGuestFile& guest) {
   if (HasFailed() || mTo.IsEmpty()) return kErrorFileClosed;
   HBTempPosition aside;
   bool const isKept = mPlace == kTemporary;
-  if (isKept && !guest.records) guest.records = std::make_shared<HBTempPosition>();
+  if (isKept && !guest.records) guest.records = std::make_shared<SentNodes>(GetConnection());
   HBPosition& to = isKept ? *guest.records : aside;
   to.Delete(mTo);
   if (mState == HBPosition::kLeafNode) to.Put(mTo, mValue.data(), static_cast<std::uint32_t>(mValue.size()));
@@ -54,7 +55,12 @@ Error RCUploadToHost::Store(NetGuestFile& guest) {
     if (!below.CopyFromAnchor(*sent, 0)) return kErrorReadWrite;
   }
   if (!to.GetFilePtr()->IsOpen()) return kErrorReadWrite;  // what has not come would be deleted
-  if (isKept) return 0;
+  if (isKept) {
+    auto const* const come = dynamic_cast<SentNodes const*>(sent.get());
+    auto* const kept = dynamic_cast<SentNodes*>(guest.records.get());
+    if (come && kept) kept->room.Add(come->room.GetBytes() + mValue.size());
+    return 0;
+  }
   HBTempPosition root;
   DBProgramPosition program;
   program.SetRootPosition(root, KIndex);

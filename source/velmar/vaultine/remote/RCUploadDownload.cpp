@@ -3,7 +3,9 @@
 #include "DBSession.h"
 #include "HBFile.h"
 #include "RCConnection.h"
+#include "vaultine/btree/HPosInfo.h"
 #include "vaultine/remote/GuestIndex.h"
+#include "vaultine/remote/TakenRoom.h"
 #include "vaultine/storage/HPage.h"
 
 namespace Velmar {
@@ -163,11 +165,19 @@ struct RCUploadDownload::Kept final : HBPosition {
   std::uint64_t login = 0;
   bool isUpload = false;
   std::atomic<bool> isInUse{false};
+  std::optional<TakenRoom> room;  // of an answer
 };
 
 void RCUploadDownload::Keep(Trailer& trailer, bool isUpload) {
   if (trailer.transfer != 0) return;
   auto const kept = std::make_shared<Kept>();
+  if (HBFile* const file = mTransfer->GetFilePtr();
+      !isUpload && file && file->GetKind() == File::kKindTemporary) {
+    static_cast<void>(TakenRoom::Make(GetConnection(), *file));
+    kept->room.emplace(GetConnection());
+    kept->room->Add(std::uint64_t{HPosInfo::CountDataPages(*file, mTransfer->GetAnchorPath())} *
+                    HPage::kBlockSize);
+  }
   kept->position = mTransfer;
   kept->owner = mOwner;
   kept->hasOwner = mOwner != nullptr;
@@ -192,11 +202,14 @@ bool RCUploadDownload::FindKept(std::uint64_t number, bool isUpload) {
   return mTransfer != nullptr;
 }
 
-std::shared_ptr<HBPosition> RCUploadDownload::PrepareTransfer() { return std::make_shared<HBTempPosition>(); }
+std::shared_ptr<HBPosition> RCUploadDownload::PrepareTransfer() {
+  return std::make_shared<SentNodes>(GetConnection());
+}
 
-bool RCUploadDownload::HasRoom(HBPosition const& position) {
+bool RCUploadDownload::HasRoom(HBPosition const& position) const {
   HBFile const* const file = position.GetFilePtr();
-  return file && file->GetFreeSpaceOnVol() >= DBSession::GetMinDiskSpaceForWrites();
+  return file && file->GetFreeSpaceOnVol() >= DBSession::GetMinDiskSpaceForWrites() &&
+         TakenRoom::Make(GetConnection(), *file);
 }
 
 bool RCUploadDownload::WantsMore(bool /*isFirst*/) {
@@ -218,6 +231,7 @@ bool RCUploadDownload::TakeUpload(Trailer& trailer) {
   bool failed = false;
   bool const isWhole = DeserializeSubTree(GetBuffer(), kHeaderSize, kHeaderSize + trailer.size, trailer.list,
                                           *mTransfer, failed);
+  if (auto* const sent = dynamic_cast<SentNodes*>(mTransfer.get())) sent->room.Add(trailer.size);
   failed = failed || IsBroken(mTransfer.get());
   if (failed) mTransfer = nullptr;
   return isWhole && !failed;

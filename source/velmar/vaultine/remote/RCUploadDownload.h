@@ -41,7 +41,7 @@ protected:
   virtual bool TakesData() const noexcept { return true; }
   // After a piece. Else its result tells why, or it fails: the half that has come must not pass for all.
   virtual bool WantsMore(bool isFirst);
-  static bool HasRoom(HBPosition const& position);  // on the disk, for another piece
+  bool HasRoom(HBPosition const& position) const;  // on the disk, for another piece
   // The folder of temporary files may be full. What is read from a closed one is nothing, and must not pass for all. Null is fine.
   static bool IsBroken(HBPosition const* position);
   virtual void PerformOperation() {}
