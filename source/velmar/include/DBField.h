@@ -39,13 +39,16 @@ public:
     kAlwaysEvaluate = 0x20,  // also when all fields that the formula reads are empty
     kEntryOption6 = 0x40,
     kReplaceExisting = 0x80,
-    kFixedEntry = 0x100,           // for applications to heed: the engine lets the value be changed
-    kEnterSerialOnCommit = 0x200,  // instead of kEnterSerial: a record that is refused takes none
+    kFixedEntry = 0x100,  // for applications to heed: the engine lets the value be changed
+    // Instead of kEnterSerial: a record that is refused takes none, unless the host of a guest refuses it.
+    kEnterSerialOnCommit = 0x200,
     kLookup = 0x400,
     kUnmodifiable = 0x800,  // in external tables alone
     kRemoteContainer = 0x1000,
     kOpenContainer = 0x2000,  // stored outside without encryption
-    kGlobal = 0x10000,        // one value: each session changes its own, and the last one leaves it there
+    // One value: each session changes its own. Who has the file for himself leaves his there when he closes it; of
+    // others, such as guests, DBTableProxy::UploadGlobalRecord stores it.
+    kGlobal = 0x10000,
     kUnstored = 0x20000,
     kForeignData = 0x40000,     // depends on what lies outside of the file
     kPure = 0x80000,            // a calculation that gives every repetition the same

@@ -237,9 +237,10 @@ public:
   // What others have changed, for applications that derive their own. What these throw goes no further. This
   // session's own edits of definitions are told, too, once their locks have gone, and so are indexes that its fields have got.
   virtual void OnCatalogChange(HBAbstractKey const& /*path*/, HBAbstractKey const& /*member*/) {}
-  // Others have changed records. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any of them
-  // may have), 0x401 for deleted ones (without a row: all), 1 for what is not told. 0x1100, 0x1200 and 0x1400
-  // are the same of this session's own transactions, which tell it at once; several may come as one.
+  // Others have changed records of a table that this file user has in use (GetTableProxy). They come as lists, by the
+  // second form; the first one tells of all at once. The kind is 0x101 for new ones, 0x201 for changed ones (0x701: any
+  // of them may have), 0x401 for deleted ones, 1 for what is not told. 0x1100, 0x1200 and 0x1400 are the same of this
+  // session's own transactions, which tell it at once, by the first form; several may come as one.
   virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, HBSerialKey<9> const* /*row*/,
                             DBFieldSpec const* /*field*/) {}
   virtual void OnDataChange(std::uint32_t /*kind*/, DBTableProxy&, DBAbstractRidList& /*rows*/,

@@ -75,7 +75,7 @@ public:
   };
 
   explicit RecoverInfo(UniversalPath const& log);
-  explicit RecoverInfo(DBLogger* logger) noexcept : mLogger(logger) {}
+  explicit RecoverInfo(DBLogger* logger) noexcept : mLogger(logger) {}  // which it needs
   RecoverInfo(RecoverInfo const& other)
       : mOptions(other.mOptions),
         mCounts(other.mCounts),

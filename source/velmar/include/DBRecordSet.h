@@ -37,8 +37,9 @@ protected:
 // of its own, and so it does as soon as somebody changes what GetRowIdList gives him.
 class VELMAR_EXPORT DBResultSet : public DBRecordSet {
 public:
-  // With a name, the set can be found again in the file user's temporary file as long as that exists, if it had SetPersistence(true) when
-  // it went. A new one has no records then. One that is found without `hasAll` may still have records that were deleted meanwhile.
+  // A new set has all records, or without `hasAll` none. With a name, the set can be found again in the file user's
+  // temporary file as long as that exists, if it had SetPersistence(true) when it went. A new one has no records then.
+  // One that is found without `hasAll` may still have records that were deleted meanwhile.
   static std::shared_ptr<DBResultSet> Create(DBFileUser& fileUser, HBSerialKey<5> const& table,
                                              HBSerialKey<5> const& name = KNull, bool hasAll = true,
                                              DBError* error = nullptr);

@@ -88,13 +88,14 @@ public:
   void PostError(DBError const& error) { mPostedError = error; }
   DBError const& GetPostError() const noexcept { return mPostedError; }
 
-  // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside
-  // the parent's file, whose login is tried too. 13: the session has the file open already, under another
-  // account; it is given all the same. 803: another program has it, or a session of this one that has not called
-  // DBFileUser::SetShareable; neither is waited for. What another program shares is opened by its network path, also on the same
-  // machine: "qnnet:/127.0.0.1/Orders", as UniversalPath::SetUserEntryFormat reads it. Other errors name the file in a DBFileError. The
-  // flags are HBFile's opening flags. A file that was not closed cleanly may have to be verified first, which reads all of it: others open
-  // and close their files meanwhile, and with HBFile::kOpenRetryOnVerify other threads of this session do, too.
+  // Opens the first of the paths that leads to a database and logs in. Relative paths are looked for beside the
+  // parent's file, whose login is tried too. 13: the session has the file open already, under another account; it is
+  // given all the same. 803: another program has it, or a session of this one that has not called
+  // DBFileUser::SetShareable; neither is waited for. What another program shares is opened by its network path, also on
+  // the same machine: "qnnet:/127.0.0.1/Orders", as UniversalPath::SetUserEntryFormat reads it. Other errors name the
+  // file in a DBFileError, but for those of a login. The flags are HBFile's opening flags. A file that was not closed
+  // cleanly may have to be verified first, which reads all of it: others open and close their files meanwhile, and with
+  // HBFile::kOpenRetryOnVerify other threads of this session do, too.
   virtual DBError OpenFileUser(std::shared_ptr<DBFileUser>& fileUser, std::vector<UniversalPath> const& paths,
                                DBFileUser const* parent = nullptr,
                                DBAuthenticationInfo const& credentials = DBAuthenticationInfo::EmptyInfo(),

@@ -184,7 +184,8 @@ public:
   // And what it knows of the stored records of a temporary table, whose indexes no commit keeps.
   std::unique_ptr<Prepared>& GetKnownValues() noexcept { return mKnownValues; }
 
-  // Unless the table is a temporary one, this takes full access and the file itself: a guest empties one by TRUNCATE TABLE.
+  // Unless the table is a temporary one, this takes full access and the file itself: a guest empties one by TRUNCATE TABLE,
+  // which also tells when it has failed, and waits for the log.
   void DeleteAllRows();
   void ClearCachedData();
 

@@ -90,7 +90,8 @@ public:
   // 216: there is only one guest account. A guest sets the copy's password before its commit, since his host tells him none.
   DBError Duplicate(DBCatalogMember const& source) override;
   DBError ValidateName(unistring const& name) const override;
-  DBError Validate(InteractiveErrorHandler* handler) override;  // 109: no set, as a copy in another file
+  // 109: it has no privilege set, as a copy in another file; 208: nobody has given it a password, be it an empty one.
+  DBError Validate(InteractiveErrorHandler* handler) override;
   void ClearCachedData() override;
 
   // The digest that guards it. The catalog compares it with the stored one.

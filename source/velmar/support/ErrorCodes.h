@@ -3,6 +3,7 @@
 namespace Velmar {
 
 // What operations answer when they fail. People see the texts that the resources have for these numbers; 0 is success.
+// What only connections can answer stands in RCNetworkStack.h.
 enum ErrorCode : int {
   kErrorBadReply = -1,      // of another machine; also where something isn't set up for the call
   kErrorCancelled = 1,      // by the user, or by whoever gave the task
@@ -22,6 +23,7 @@ enum ErrorCode : int {
   kErrorRetry = 16,        // it failed for now
   kErrorEncoding = 17,     // characters that the encoding lacks, bytes that are invalid in it
   kErrorNoSession = 18,    // nobody has signed in
+  kErrorNotPlain = 19,     // a keyword, which has only letters and digits
   kErrorWrongURL = 21,     // it leads to another application, or nowhere
   kErrorNoService = 22,    // of the cloud has that name
   kErrorFileClosed = 100,  // or missing, or about to close

@@ -30,6 +30,7 @@ struct DecimalView;
 // are rounded, half away from zero, to the precision and the extra (guard) digits; they stay marked as
 // rounded, and so does what is made from them. Integer digits are never cut. Texts, comparisons, keys and
 // integers drop the guard digits first, so that 1/3 * 3 equals 1, and a difference that has no others is 0.
+// Formulas calculate with two of them; a program has none before SetExtraPrecision, and gets 0.9999999999999999.
 class VELMAR_EXPORT FixPt {
 public:
   // What the last text held, and so the state of the number. Arithmetic takes kNothing and kNoNumber as 0.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "support/ErrorCodes.h"
 #include "support/FrozenTables.h"
 
 namespace Velmar::Unicode {
@@ -121,7 +122,7 @@ int ASCIIAlphaNumeric(std::u16string_view text) noexcept {
                        return (c >= u'0' && c <= u'9') || (c < 128 && lower >= u'a' && lower <= u'z');
                      })
              ? 0
-             : 19;
+             : kErrorNotPlain;
 }
 
 int StringCaseCompare(char16_t const* a, std::size_t lengthA, char16_t const* b,
