@@ -373,13 +373,22 @@ private:
   DBError OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
                     unistring const& keyword, QNCertVerifyCallBackInfo* certificateCheck, std::uint32_t flags,
                     Opening& opening);
+  Error OpenAtHost(DBFile& file, UniversalPath const& path, std::uint32_t flags, Opening& opening);
+  Error OpenHere(DBFile& file, UniversalPath const& path, std::uint32_t flags, Opening& opening);
   DBError UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
                       DBAuthenticationInfo const& credentials, std::uint32_t flags, Opening& opening);
+  DBError UseOwnFileUser(std::shared_ptr<DBFileUser>& fileUser, std::shared_ptr<DBFileUser> mine,
+                         DBFileUser const* parent, DBAuthenticationInfo const& credentials,
+                         std::uint32_t flags, Opening& opening);
+  DBError ReconnectAs(DBFileUser& fileUser, DBAuthenticationInfo const& credentials);
   static DBError CheckFormat(DBFile& file, std::uint32_t flags);
   virtual DBError CheckAuthorization(DBFileUser& fileUser, DBFileUser const* parent);
   DBError MakeFileUser(std::shared_ptr<DBFileUser>& fileUser, DBFile* file, std::unique_ptr<DBFile> owned,
                        DBFileUser const* parent, CreateType type, DBAuthenticationInfo const& credentials,
                        std::uint32_t flags, Opening& opening);
+  DBError PrepareAccounts(DBFileUser& fileUser, CreateType type, std::uint32_t flags);
+  DBError AdmitFileUser(DBFileUser& fileUser, DBFileUser const* parent, bool isNew,
+                        DBAuthenticationInfo const& credentials, Opening& opening);
   DBError EnterFileUser(DBFileUser& fileUser, DBFileUser const* parent,
                         DBAuthenticationInfo const& credentials, Opening& opening);
   DBError AuthorizeParent(DBFileUser& fileUser, DBFileUser const* parent, Opening& opening);

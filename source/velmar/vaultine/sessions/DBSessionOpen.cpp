@@ -457,7 +457,87 @@ Error OpenToRead(DBFile& file, DBSession& session, MutexHolder<ReentrantMutex>& 
   return OpenBesideOthers(file, File::kPermissionRead, use, list);
 }
 
+// Why a file isn't open. One that is nowhere is missing at the first of its paths.
+DBError WhyNotOpened(DBFile& file, Error const& result, UniversalPath const& path,
+                     UniversalPath const& first) {
+  switch (int const code = result.GetCode(); code) {
+    case kErrorCancelled:
+    case 212:
+    case 214:
+    case 20604:  // its host says why
+      return result;
+    case 213:
+      return kErrorWrongAccount;
+    case kErrorNeedsRecovery:
+      return DamagedFile(path);
+    case 807:
+      return FileError(code, 0, path);
+    case kErrorCannotConvert:
+      return OlderFile(path);
+    case kErrorPermission: {
+      File probe(path);
+      bool const isInUse = file.Exists() && probe.Open(File::kPermissionProbe) == 0;
+      return FileError(isInUse ? kErrorSingleUser : kErrorCannotOpenFile, code, path);
+    }
+    case kErrorDoesNotExist: {
+      unistring const log = ErrorString(result).GetText();  // what is missing, when the file is there
+      return FileError(kErrorCannotOpenFile, code, log.empty() ? first : path, log);
+    }
+    default:
+      return DBFileError(kErrorCannotOpenFile, result, path, unistring());
+  }
+}
+
+// Whether the host refuses his other files, too.
+bool IsForAllFiles(Error const& error) noexcept {
+  return error == kErrorTooManyGuests || error == kErrorUnverifiedReply || error == kErrorWrongHost ||
+         error.GetCode() >= kErrorCertificateExpired;
+}
+
+bool IsOnlyRead(std::uint32_t flags) noexcept {
+  return flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
+}
+
 }  // namespace
+
+// He may take long to answer, and his answer is his last word.
+Error DBSession::OpenAtHost(DBFile& file, UniversalPath const& path, std::uint32_t flags, Opening& opening) {
+  opening.list.Release();
+  opening.session.Release();
+  Error result = SignIn(path.GetPathElement(1), kMostAttempts);
+  if (result == 0)
+    result = OpenFile(file, IsOnlyRead(flags) ? File::kPermissionRead : File::kPermissionReadWrite);
+  // Where it is open already, nobody may answer any more on the way by which it came.
+  for (std::shared_ptr<DBFileUser> const& other : mFileUsers.GetCopy()) {
+    if (result == 0 && IsSameAtHost(*other->GetMainFile(), file)) other->GetHost()->TakeNews();
+  }
+  opening.session.Grab();
+  opening.list.Grab();
+  return result;
+}
+
+Error DBSession::OpenHere(DBFile& file, UniversalPath const& path, std::uint32_t flags, Opening& opening) {
+  bool const readOnly = IsOnlyRead(flags);
+  bool isWritten = false;  // by another program
+  Error result = flags & HBFile::kOpenVerifyCatalogsOnly ? OpenFile(file, File::kPermissionRead, opening.list)
+                 : readOnly                              ? OpenToRead(file, *this, opening.list)
+                                                         : OpenToWrite(file, opening.list, isWritten);
+  if (result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
+    // Checking every page takes long: others go on meanwhile.
+    file.SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
+    static_cast<void>(NoteOpening(path.GetName(), kBeingVerified));
+    opening.list.Release();
+    opening.session.Release();
+    result = OpenFile(file, readOnly ? File::kPermissionRead : File::kPermissionReadWrite);
+    opening.session.Grab();
+    opening.list.Grab();
+  }
+  if (result == kErrorPermission && !readOnly && !isWritten) {
+    file.SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
+    result = OpenFile(file, File::kPermissionRead, opening.list);
+  }
+  return result;
+}
 
 // The first candidate that exists decides.
 DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<UniversalPath> const& paths,
@@ -472,81 +552,12 @@ DBError DBSession::OpenFirst(std::unique_ptr<DBFile>& file, std::vector<Universa
                : std::make_unique<DBFile>(path, this);
     file->SetOpeningFlags(flags & HBFile::kOpenRetryOnVerify ? flags | HBFile::kOpenKeepKeyIfRetry : flags);
     file->SetStatsGathering(flags & HBFile::kOpenGatherStats);
-    bool const readOnly = flags & (HBFile::kOpenVerifyCatalogsOnly | HBFile::kOpenReadOnly);
-    File::Permission const permission = readOnly ? File::kPermissionRead : File::kPermissionReadWrite;
-    Error result;
-    bool isWritten = false;  // by another program
-    if (path.IsHosted()) {   // a host may take long to answer
-      opening.list.Release();
-      opening.session.Release();
-      result = SignIn(path.GetPathElement(1), kMostAttempts);
-      if (result == 0) result = OpenFile(*file, permission);
-      // Where it is open already, nobody may answer any more on the way by which it came.
-      for (std::shared_ptr<DBFileUser> const& other : mFileUsers.GetCopy()) {
-        if (result == 0 && IsSameAtHost(*other->GetMainFile(), *file)) other->GetHost()->TakeNews();
-      }
-      opening.session.Grab();
-      opening.list.Grab();
-    } else {
-      result = flags & HBFile::kOpenVerifyCatalogsOnly ? OpenFile(*file, permission, opening.list)
-               : readOnly                              ? OpenToRead(*file, *this, opening.list)
-                                                       : OpenToWrite(*file, opening.list, isWritten);
-    }
-    bool const mayTryAgain = !path.IsHosted();  // a host's answer is his last word
-    if (mayTryAgain && result == kErrorRetry && (flags & HBFile::kOpenRetryOnVerify)) {
-      // Checking every page takes long: others go on meanwhile.
-      file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
-      static_cast<void>(NoteOpening(path.GetName(), kBeingVerified));
-      opening.list.Release();
-      opening.session.Release();
-      result = OpenFile(*file, permission);
-      opening.session.Grab();
-      opening.list.Grab();
-    }
-    if (mayTryAgain && result == kErrorPermission && !readOnly && !isWritten) {
-      file->SetOpeningFlags(flags & ~HBFile::kOpenRetryOnVerify);
-      result = OpenFile(*file, File::kPermissionRead, opening.list);
-    }
+    Error const result =
+        path.IsHosted() ? OpenAtHost(*file, path, flags, opening) : OpenHere(*file, path, flags, opening);
     file->SetOpeningFlags(IsAnyHost(path) ? flags | kIsAnybodys : flags);
     if (result == 0) return 0;
-    if (result == kErrorTooManyGuests || result == kErrorUnverifiedReply || result == kErrorWrongHost ||
-        result.GetCode() >= kErrorCertificateExpired)
-      silent = path;
-
-    switch (int const code = result.GetCode(); code) {
-      case kErrorCancelled:
-      case 212:
-      case 214:
-      case 20604:  // its host says why
-        error = result;
-        break;
-      case 213:
-        error = kErrorWrongAccount;
-        break;
-      case kErrorNeedsRecovery:
-        error = DamagedFile(path);
-        break;
-      case 807:
-        error = FileError(code, 0, path);
-        break;
-      case kErrorCannotConvert:
-        error = OlderFile(path);
-        break;
-      case kErrorPermission: {
-        File probe(path);
-        bool const isInUse = file->Exists() && probe.Open(File::kPermissionProbe) == 0;
-        error = FileError(isInUse ? kErrorSingleUser : kErrorCannotOpenFile, code, path);
-        break;
-      }
-      case kErrorDoesNotExist: {
-        unistring const log = ErrorString(result).GetText();  // what is missing, when the file is there
-        error = FileError(kErrorCannotOpenFile, code, log.empty() ? paths.front() : path, log);
-        break;
-      }
-      default:
-        error = DBError(DBFileError(kErrorCannotOpenFile, result, path, unistring()));
-        break;
-    }
+    if (IsForAllFiles(result)) silent = path;
+    error = WhyNotOpened(*file, result, path, paths.front());
     if (file->Exists() || error == kErrorCancelled || error == kErrorAccountLocked) break;
   }
   file.reset();
@@ -581,73 +592,84 @@ DBError DBSession::CheckAuthorization(DBFileUser& fileUser, DBFileUser const* pa
   return error == 0 ? error : AddAuthorization(error, const_cast<DBFileUser&>(*parent), fileUser);
 }
 
+// By these credentials, if there are any.
+DBError DBSession::ReconnectAs(DBFileUser& fileUser, DBAuthenticationInfo const& credentials) {
+  DBAuthenticationInfo const former = fileUser.mCredentials;
+  unistringSecure const formerPassword(fileUser.GetUpdatedPassword());
+  if (credentials.GetType() != DBAuthenticationInfo::kNone) {
+    fileUser.mCredentials = credentials;
+    fileUser.SetUpdatedPassword(credentials.GetPassword());
+  }
+  DBError const error = ReconnectFile(fileUser);
+  if (error != 0) {  // later attempts don't go by what may be mistyped
+    fileUser.mCredentials = former;
+    fileUser.SetUpdatedPassword(formerPassword.Get());
+  }
+  return error;
+}
+
+// The session has the file already.
+DBError DBSession::UseOwnFileUser(std::shared_ptr<DBFileUser>& fileUser, std::shared_ptr<DBFileUser> mine,
+                                  DBFileUser const* parent, DBAuthenticationInfo const& credentials,
+                                  std::uint32_t flags, Opening& opening) {
+  bool const isAsked = mine->AuthStatus() == 1 && !mine->IsValid() && !mLoginQuestions.IsMine();
+  // It is just logging in.
+  if (!mine->GetPrivileges() || isAsked || mine->AuthStatus() == Opening::kLogsInAgain) {
+    if (mine->AuthStatus() == 0 || mLoginQuestions.IsMine()) return kErrorCancelled;
+    UniversalPath const path = mine->GetMainFile()->GetPath();
+    mine.reset();
+    opening.list.Release();
+    opening.session.Release();
+    if (mOpeningMutex.IsMine()) return kErrorCancelled;  // by an opening around this one
+    // Another thread is asked for the password, and this one has the file with the answer.
+    { LockMutex const question(mLoginQuestions); }
+    Thread::Sleep(1);  // it may be one that has yet to be asked
+    return OpenFileUser(fileUser, path, parent, credentials, flags);
+  }
+  // Its session has closed it, or what referred to it, while somebody still had it. Whoever opens it now may be somebody else.
+  bool const isLeft = mine->mOpeningFlags & kIsLeft && !(parent && parent->mOpeningFlags & kIsLeft);
+  bool const isClosed = (!mine->IsValid() || isLeft) && mine->AuthStatus() == 0;
+  if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
+    UniversalPath const path = mine->GetMainFile()->GetPath();
+    opening.list.Release();
+    opening.session.Release();
+    if (isClosed) {  // nor may he ever let its former user in again, whom a reconnection asks for
+      mine->DBFileUser::Disconnect({}, true);
+      return OpenFileUser(fileUser, path, parent, credentials, flags);
+    }
+    DBError const error = ReconnectAs(*mine, credentials);
+    if (error == 0) fileUser = mine;
+    return error;
+  }
+  opening.list.Release();
+  if (isClosed) {
+    DBError const error = Opening::LoginAgain(*mine, parent, credentials, opening.session);
+    if (error != 0 && Opening::IsAnnounced(*mine))
+      DBEventSender::SendRefusal(DBEventSender::kLoginFailed, credentials, *mine, error);
+    if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
+    if (error != 0) return error;
+  }
+  // The application may ask somebody, and other threads open their files for his answer.
+  opening.session.Release();
+  if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
+  if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
+  opening.session.Grab();
+  mine->SetIsValid(true);
+  mine->mIsDestroyed = false;
+  constexpr std::uint32_t kNoted = kOpenForReference | kIsLeft;
+  if (isClosed || !(flags & kOpenForReference))
+    mine->mOpeningFlags = (mine->mOpeningFlags & ~kNoted) | (flags & kNoted);
+  fileUser = mine;
+  bool const isOther = !isClosed && credentials.GetType() != DBAuthenticationInfo::kNone &&
+                       !(credentials == mine->GetAuthenticationInfo());
+  return isOther ? kErrorInUse : 0;
+}
+
 DBError DBSession::UseOpenFile(std::shared_ptr<DBFileUser>& fileUser, DBFile& file, DBFileUser const* parent,
                                DBAuthenticationInfo const& credentials, std::uint32_t flags,
                                Opening& opening) {
-  if (std::shared_ptr<DBFileUser> mine = file.GetFileUserBySession(this)) {
-    bool const isAsked = mine->AuthStatus() == 1 && !mine->IsValid() && !mLoginQuestions.IsMine();
-    // It is just logging in.
-    if (!mine->GetPrivileges() || isAsked || mine->AuthStatus() == Opening::kLogsInAgain) {
-      if (mine->AuthStatus() == 0 || mLoginQuestions.IsMine()) return kErrorCancelled;
-      UniversalPath const path = file.GetPath();
-      mine.reset();
-      opening.list.Release();
-      opening.session.Release();
-      if (mOpeningMutex.IsMine()) return kErrorCancelled;  // by an opening around this one
-      // Another thread is asked for the password, and this one has the file with the answer.
-      { LockMutex const question(mLoginQuestions); }
-      Thread::Sleep(1);  // it may be one that has yet to be asked
-      return OpenFileUser(fileUser, path, parent, credentials, flags);
-    }
-    // Its session has closed it, or what referred to it, while somebody still had it. Whoever opens it now may be somebody else.
-    bool const isLeft = mine->mOpeningFlags & kIsLeft && !(parent && parent->mOpeningFlags & kIsLeft);
-    bool const isClosed = (!mine->IsValid() || isLeft) && mine->AuthStatus() == 0;
-    if (mine->IsRemote() && !mine->IsOpen()) {  // its host has let in the others alone
-      UniversalPath const path = file.GetPath();
-      opening.list.Release();
-      opening.session.Release();
-      if (isClosed) {  // nor may he ever let its former user in again, whom a reconnection asks for
-        mine->DBFileUser::Disconnect({}, true);
-        return OpenFileUser(fileUser, path, parent, credentials, flags);
-      }
-      DBAuthenticationInfo const former = mine->mCredentials;
-      unistringSecure const formerPassword(mine->GetUpdatedPassword());
-      if (credentials.GetType() != DBAuthenticationInfo::kNone) {
-        mine->mCredentials = credentials;
-        mine->SetUpdatedPassword(credentials.GetPassword());
-      }
-      DBError const error = ReconnectFile(*mine);
-      if (error == 0) {
-        fileUser = mine;
-      } else {  // later attempts don't go by what may be mistyped
-        mine->mCredentials = former;
-        mine->SetUpdatedPassword(formerPassword.Get());
-      }
-      return error;
-    }
-    opening.list.Release();
-    if (isClosed) {
-      DBError const error = Opening::LoginAgain(*mine, parent, credentials, opening.session);
-      if (error != 0 && Opening::IsAnnounced(*mine))
-        DBEventSender::SendRefusal(DBEventSender::kLoginFailed, credentials, *mine, error);
-      if (error == kErrorWrongAccount || error == kErrorWrongPassword) LoginDelay();
-      if (error != 0) return error;
-    }
-    // The application may ask somebody, and other threads open their files for his answer.
-    opening.session.Release();
-    if (DBError const error = CheckAuthorization(*mine, parent); error != 0) return error;
-    if (!mine->IsOpen()) return mine->WhyClosed();  // a disk error has closed it, and it would read as empty
-    opening.session.Grab();
-    mine->SetIsValid(true);
-    mine->mIsDestroyed = false;
-    constexpr std::uint32_t kNoted = kOpenForReference | kIsLeft;
-    if (isClosed || !(flags & kOpenForReference))
-      mine->mOpeningFlags = (mine->mOpeningFlags & ~kNoted) | (flags & kNoted);
-    fileUser = mine;
-    bool const isOther = !isClosed && credentials.GetType() != DBAuthenticationInfo::kNone &&
-                         !(credentials == mine->GetAuthenticationInfo());
-    return isOther ? kErrorInUse : 0;
-  }
+  if (std::shared_ptr<DBFileUser> mine = file.GetFileUserBySession(this))
+    return UseOwnFileUser(fileUser, std::move(mine), parent, credentials, flags, opening);
   // New guests have been refused already, and the others come back to save something.
   bool const closes = file.IsAboutToClose() && !mIsOfEngine;
   if (closes || (file.IsLocal() && !file.GetSharingFlag()))
@@ -734,6 +756,42 @@ DBFileUser& DBSession::GetNullFileUser() {
   return *mNullFileUser;
 }
 
+// Those of a new file are made, and those that come from a disk are looked at.
+DBError DBSession::PrepareAccounts(DBFileUser& fileUser, CreateType type, std::uint32_t flags) {
+  if (type == kNewFile) {
+    DBSessionInfo::FullAccess const all(fileUser);  // nobody has an account yet
+    DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
+    DBError const error = accounts.Create();
+    return error == 0 ? accounts.Commit(true, nullptr) : error;
+  }
+  std::uint32_t const first = fileUser.GetMainFile()->GetOpeningFlag();  // of who has opened it first
+  bool const wasChecked =
+      !fileUser.IsLocal() || (type == kFileOpenAlready && !(first & HBFile::kOpenIgnoreConvAndTampering));
+  return wasChecked || flags & HBFile::kOpenIgnoreConvAndTampering ? DBError() : CheckAccounts(fileUser);
+}
+
+// Who has opened it logs in, and all is done that has to be done before anybody works in it.
+DBError DBSession::AdmitFileUser(DBFileUser& fileUser, DBFileUser const* parent, bool isNew,
+                                 DBAuthenticationInfo const& credentials, Opening& opening) {
+  DBUserAccountCatalog& accounts = fileUser.GetUserAccountCatalog();
+  DBError error =
+      isNew ? EnterFileUser(fileUser, nullptr,
+                            {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()},
+                            opening)
+            : EnterFileUser(fileUser, parent, credentials, opening);
+  if (error != 0) return error;
+  error = AuthorizeParent(fileUser, parent, opening);
+  if (error == 0 && !isNew) error = EngineOnOpenFileUser(fileUser);
+  opening.session.Release();
+  if (error == 0) fileUser.WriteCatalogDefaults();
+  if (error == 0) error = FinishFileUserObject(fileUser, isNew);
+  if (!isNew || error != 0) return error;
+  // Whoever hears that there is a new file finds it again, whatever happens now.
+  error = fileUser.GetMainFile()->KeepInMemory(false);
+  if (error == 0) fileUser.GetMainFile()->ClearDeleteOnClose();
+  return error;
+}
+
 DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile* file,
                                 std::unique_ptr<DBFile> owned, DBFileUser const* parent, CreateType type,
                                 DBAuthenticationInfo const& credentials, std::uint32_t flags,
@@ -775,37 +833,10 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mOpeningFlags = flags;
   if (hasLangOptions) fileUser->SetLangOptionsChecked();
-  bool const wasChecked =
-      !fileUser->IsLocal() ||
-      (type == kFileOpenAlready && !(file->GetOpeningFlag() & HBFile::kOpenIgnoreConvAndTampering));
-  if (type == kNewFile) {
-    DBSessionInfo::FullAccess const all(*fileUser);  // nobody has an account yet
-    DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
-    error = accounts.Create();
-    if (error == 0) error = accounts.Commit(true, nullptr);
-  } else if (!wasChecked && !(flags & HBFile::kOpenIgnoreConvAndTampering)) {
-    error = CheckAccounts(*fileUser);
-  }
+  error = PrepareAccounts(*fileUser, type, flags);
+  if (error == 0 && !(flags & HBFile::kOpenVerifyCatalogsOnly))
+    error = AdmitFileUser(*fileUser, parent, type == kNewFile, credentials, opening);
   if (error != 0) return error;
-  if (!(flags & HBFile::kOpenVerifyCatalogsOnly)) {
-    bool const isNew = type == kNewFile;
-    DBUserAccountCatalog& accounts = fileUser->GetUserAccountCatalog();
-    error =
-        isNew ? EnterFileUser(*fileUser, nullptr,
-                              {accounts.GetDocumentDefaultUserName(), accounts.GetDocumentDefaultPassword()},
-                              opening)
-              : EnterFileUser(*fileUser, parent, credentials, opening);
-    if (error != 0) return error;
-    error = AuthorizeParent(*fileUser, parent, opening);
-    if (error == 0 && !isNew) error = EngineOnOpenFileUser(*fileUser);
-    opening.session.Release();
-    if (error == 0) fileUser->WriteCatalogDefaults();
-    if (error == 0) error = FinishFileUserObject(*fileUser, isNew);
-    // Whoever hears that there is a new file finds it again, whatever happens now.
-    if (error == 0 && isNew) error = file->KeepInMemory(false);
-    if (error != 0) return error;
-    if (isNew) file->ClearDeleteOnClose();
-  }
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mAuthStatus = 0;
   DBContainerStore::Get().Sweep(*fileUser);  // what a killed process has left
