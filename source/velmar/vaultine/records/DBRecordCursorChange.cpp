@@ -400,90 +400,118 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
   return 0;
 }
 
-void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
-  bool const hasContainers = mProxy->GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList);
-  HBKey<30> const path = mProxy->GetCopyPath(mRow.GetKey().GetValue());
-  std::set<std::pair<HBKey<10>, HBSerialKey<5>>> missing;  // with the entry of a container
-  std::set<HBSerialKey<5>> numbers;                        // and ids that stay with the original
-  bool isOutdated = false;
-  // Somebody may have deleted what the source had. What it still names when it is read anew is lost.
-  auto const isLost = [&](HBKey<10> const& value, HBSerialKey<5> const& entry) {
-    if (!missing.emplace(value, entry).second) return true;
-    isOutdated = true;
-    return false;
-  };
-  auto const copy = [&](DBRowValues const& values, HBFile* file, HBKey<30> const& sourcePath) {
-    bool const getsNumbers =
-        !static_cast<DBTransaction::Table&>(mWorking->rows).transaction.AreDependenciesDeferred();
-    auto const entersId = [&](HBSerialKey<5> const& key) {
-      return IsAutoEntryEnabled() && IsAutoEntryEnabled(&key);
-    };
+namespace {
+
+// What a new record gets of the values of another one.
+class CopiedValues {
+public:
+  explicit CopiedValues(DBRecordCursor const& made)
+      : mMade(made),
+        mTable(made.GetTableProxy()),
+        mFileUser(made.GetRecordFileUser()),
+        mHasContainers(mTable.GetFieldCatalog().Test(DBFieldCatalog::kHasContainerList)) {}
+
+  // Long ones lie in the file, below the path of their record.
+  void Copy(DBHeldRow& to, bool getsNumbers, DBRowValues const& values, HBFile* file,
+            HBKey<30> const& source) {
     for (DBRowValues::Value const value : values) {
       HBKey<10> const key = value.GetKey();
       if (key == KModCount) continue;
-      DBField const field(mProxy->GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
+      DBField const field(mTable.GetFieldCatalog(), DBFieldSpec(key).GetFieldKey());
       if (field.HasOptions(DBField::kUnmodifiable)) continue;
-      // Another one is entered, a number with the commit. Until then all that belongs to the original would belong to the copy, too.
-      if (key == field.GetKey() && ((getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit)) ||
-                                    (entersId(key) && IsEnteredAsId(field)))) {
-        numbers.emplace(key);
-        continue;
-      }
-      DBRowValues::Kind const kind = value.GetKind();
-      if (kind == DBRowValues::kInFile) {
-        HBPosition record;
-        HBPosition target;
-        target.SetAnchor(mFileUser->GetTempFile(), path);
-        bool const isCopied =
-            record.GetAnchor(file, sourcePath) && target.CopyFrom(record, key, key, 0, nullptr);
+      if (key == field.GetKey() && GetsAnother(field, getsNumbers)) {
+        mNumbers.emplace(key);
+      } else if (value.GetKind() == DBRowValues::kInFile) {
         // A commit refuses a long value that is not there.
-        if (isCopied || isLost(key, KUnknown)) mWorking->Set(key, DBRowValues::kInFile);
-        continue;
+        if (CopyNodes(key, file, source) || IsLost(key, KUnknown)) to.Set(key, DBRowValues::kInFile);
+      } else if (value.GetKind() == DBRowValues::kDeleted) {
+        to.Delete(key);
+      } else if (!mHasContainers || field.GetDataType() != kDataContainer || KeepPicture(to, key, value)) {
+        to.SetTree(key, value.GetTree());
       }
-      if (kind == DBRowValues::kDeleted) {
-        mWorking->Delete(key);
-        continue;
-      }
-      if (hasContainers && field.GetDataType() == kDataContainer) {
-        // From these very nodes: the cursor may read newer ones.
-        DBTempDataPtr container;
-        static_cast<void>(
-            kind == DBRowValues::kBytes
-                ? container->LoadBytes(*mFileUser, value.GetBytes(), kDataContainer)
-                : container->LoadTree(*mFileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
-        container->BindContainer(*mFileUser, mProxy->GetTableKey());
-        DBBinaryData const& picture = container->GetBinaryData();
-        if (!(picture.GetKey() == KUnknown) && !picture.GetStored() && isLost(key, picture.GetKey()))
-          continue;
-        // Its host keeps it, too: the source may get another one before this is committed.
-        if (picture.GetStored() && mFileUser->IsRemote() &&
-            DBHostContainers::Get().Keep(*mFileUser, mProxy->GetTableKey(),
-                                         HBSerialKey<5>(picture.GetKey())) != 0)
-          static_cast<void>(isLost(key, picture.GetKey()));
-        mWorking->Keep(picture.GetStored());
-      }
-      mWorking->SetTree(key, value.GetTree());
     }
-  };
+  }
+
+  // Somebody has deleted something of the source since it was read. What it still names when it is read anew is lost.
+  bool IsToBeRepeated() noexcept { return std::exchange(mIsOutdated, false); }
+  // Ids that stay with the original.
+  std::set<HBSerialKey<5>> const& GetNumbers() const noexcept { return mNumbers; }
+
+private:
+  // It is entered, a number with the commit. Until then all that belongs to the original would belong to the copy, too.
+  bool GetsAnother(DBField const& field, bool getsNumbers) const {
+    if (getsNumbers && field.HasOptions(DBField::kEnterSerialOnCommit)) return true;
+    HBSerialKey<5> const key(field.GetKey());
+    return mMade.IsAutoEntryEnabled() && mMade.IsAutoEntryEnabled(&key) && IsEnteredAsId(field);
+  }
+
+  bool CopyNodes(HBKey<10> const& key, HBFile* file, HBKey<30> const& source) const {
+    HBPosition record;
+    HBPosition target;
+    target.SetAnchor(mFileUser.GetTempFile(), mTable.GetCopyPath(mMade.GetRowKey().GetValue()));
+    return record.GetAnchor(file, source) && target.CopyFrom(record, key, key, 0, nullptr);
+  }
+
+  // From these very nodes: the cursor may read newer ones. False: it is lost.
+  bool KeepPicture(DBHeldRow& to, HBKey<10> const& key, DBRowValues::Value const& value) {
+    DBTempDataPtr container;
+    static_cast<void>(
+        value.GetKind() == DBRowValues::kBytes
+            ? container->LoadBytes(mFileUser, value.GetBytes(), kDataContainer)
+            : container->LoadTree(mFileUser, value.GetTree(), kDataContainer, DBData::kAllParts));
+    container->BindContainer(mFileUser, mTable.GetTableKey());
+    DBBinaryData const& picture = container->GetBinaryData();
+    HBSerialKey<5> const entry(picture.GetKey());
+    if (!(entry == KUnknown) && !picture.GetStored() && IsLost(key, entry)) return false;
+    // Its host keeps it, too: the source may get another one before this is committed.
+    if (picture.GetStored() && mFileUser.IsRemote() &&
+        DBHostContainers::Get().Keep(mFileUser, mTable.GetTableKey(), entry) != 0)
+      static_cast<void>(IsLost(key, entry));
+    to.Keep(picture.GetStored());
+    return true;
+  }
+
+  bool IsLost(HBKey<10> const& value, HBSerialKey<5> const& entry) {
+    if (!mMissing.emplace(value, entry).second) return true;
+    mIsOutdated = true;
+    return false;
+  }
+
+  DBRecordCursor const& mMade;
+  DBTableProxy& mTable;
+  DBFileUser& mFileUser;
+  bool const mHasContainers;
+  std::set<std::pair<HBKey<10>, HBSerialKey<5>>> mMissing;  // with the entry of a container
+  std::set<HBSerialKey<5>> mNumbers;
+  bool mIsOutdated = false;
+};
+
+}  // namespace
+
+void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
+  CopiedValues copied(*this);
   for (;;) {
     if (source.SetupRow() != 0 || SetupRow() != 0) return;
     if (source.mWorking) DBTransaction::Calculate(*source.mWorking);
+    bool const getsNumbers =
+        !static_cast<DBTransaction::Table&>(mWorking->rows).transaction.AreDependenciesDeferred();
     if (!source.mWorking || !source.mWorking->isWhole)
-      copy(source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
+      copied.Copy(*mWorking, getsNumbers, source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
     if (source.mWorking)
-      copy(*source.mWorking, mFileUser->GetTempFile(), mProxy->GetCopyPath(source.GetRowKey().GetValue()));
-    if (!std::exchange(isOutdated, false)) break;
+      copied.Copy(*mWorking, getsNumbers, *source.mWorking, mFileUser->GetTempFile(),
+                  mProxy->GetCopyPath(source.GetRowKey().GetValue()));
+    if (!copied.IsToBeRepeated()) break;
     mWorking->Clear();
     source.ResetState();
   }
-  if (numbers.empty()) return;
+  if (copied.GetNumbers().empty()) return;
   // Nor may it keep what was calculated of them: the others may belong to that. What is entered comes next.
   DBHeldRow const& held = *mWorking;
   DBTransaction& transaction = static_cast<DBTransaction::Table&>(held.rows).transaction;
   DBRecordCursor made(*mFileUser, mProxy->GetTableKey(), mRow.GetKey());
   made.SetAccessFlags(kAsEngine);
   made.SetAutoEntryEnabled(false);
-  for (HBSerialKey<5> const& number : numbers) {
+  for (HBSerialKey<5> const& number : copied.GetNumbers()) {
     if (held.state != DBTransaction::kNew) return;  // whoever heard of it has given it up
     static_cast<void>(made.GetDependencies().Eval(transaction, number, 0, 1));
   }
