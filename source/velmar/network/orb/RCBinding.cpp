@@ -115,6 +115,11 @@ private:
   std::uint32_t Connect(RCJKD12_ptr host, OctetSeq& information);
   RCConnectionPtr FindKnown(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
                             Certificate const* identity);
+  int FindFault(std::uint32_t id, RCConnection::Peer const& peer, RCTransport const& transport) const;
+  RCConnectionPtr KeepOne(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
+                          Certificate const* identity);
+  RCConnection* Make(RCJKD12_ptr host, std::uint32_t id, RCConnection::Peer const& peer,
+                     Certificate const* identity) const;
   bool MayTakeOver(RCConnection const& known, bool isEncrypted) const {
     return !stack.mNewConnectionPerBind && known.IsEncrypted() == isEncrypted &&
            known.GetResolvedAddress().GetPort() == address.GetPort();
@@ -224,6 +229,72 @@ RCConnectionPtr RCNetworkStack::Attempt::FindKnown(RCJKD12_ptr host, std::uint32
   return found != known.end() ? *found : RCConnectionPtr();
 }
 
+// 0, or why nothing is wanted of the host.
+int RCNetworkStack::Attempt::FindFault(std::uint32_t id, RCConnection::Peer const& peer,
+                                       RCTransport const& transport) const {
+  if (!transport.IsEncrypted() && transport.HasLine()) {
+    // Whoever had shown a wrong certificate might else go on without one.
+    SSLThreadStorage const& tls = *GetSSLThreadStorage(nullptr);
+    if (int const code = static_cast<int>(tls.GetCertVerifyErrorCode()); code != 0) return code;
+    if (!plainAllowed) {
+      DebugPrint(16) << "RCConn *dropping* new connection, id " << id
+                     << ", NonSSL not allowed to: " << address.GetAddressPortString(true);
+      return kErrorNotEncrypted;
+    }
+  }
+  if (peer.protocol >= RCInformation::kLeastProtocol) return 0;
+  DebugPrint(16) << "RCConn *dropping* new connection, id " << id << ", old protocol version "
+                 << int{peer.protocol} << ", to: " << address.GetAddressPortString(true);
+  return kErrorOldProtocol;
+}
+
+RCConnection* RCNetworkStack::Attempt::Make(RCJKD12_ptr host, std::uint32_t id,
+                                            RCConnection::Peer const& peer,
+                                            Certificate const* identity) const {
+  auto* const connection = new RCConnection(id, key);
+  connection->mMark = RCConnection::MakeMark(key, RCConnection::Caller::kGuest);
+  if (hostMarksCalls) connection->mPeersMark = RCConnection::MakeMark(key, RCConnection::Caller::kHost);
+  connection->mPeer = peer;
+  connection->mGotFromBindCall = true;
+  connection->mLines.KeepLast();
+  connection->mRequestedAddress = connection->mRemoteAddress = asked;
+  connection->mResolvedAddress = address;
+  if (identity) {
+    connection->mLines.Encrypt(asked.GetAddressPortString(true));
+    connection->mRemoteIdentity = *identity;
+  }
+  connection->SetPeerObject(host, stack);
+  return connection;
+}
+
+// The new connection, or one that there is to the same host. Another thread may connect to him meanwhile, for another file and by another
+// name. What is committed to both is one step by one connection alone.
+RCConnectionPtr RCNetworkStack::Attempt::KeepOne(RCJKD12_ptr host, std::uint32_t id,
+                                                 RCConnection::Peer const& peer,
+                                                 Certificate const* identity) {
+  static std::mutex sAdding;
+  std::unique_lock lock(sAdding, std::defer_lock);
+  RCConnectionPtr known;
+  for (std::vector<RCConnectionPtr> hosts; !lock;) {
+    hosts = stack.mConnections.GetHostsLike(peer);
+    known = FindKnown(host, id, peer, identity);
+    if (known && MayTakeOver(*known, identity != nullptr)) {
+      DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
+                     << " to: " << known->GetRemoteAddress().GetAddressString()
+                     << ", and drop new connection id " << id;
+      Drop(host, id);
+      return known;
+    }
+    lock.lock();
+    if (hosts != stack.mConnections.GetHostsLike(peer)) lock.unlock();
+  }
+  RCConnectionPtr made = Make(host, id, peer, identity);
+  if (known) made->mHostNumber = known->mHostNumber;
+  stack.mConnections.Add(made.get());
+  DebugPrint(16) << "RCConn Made new connection, id " << id << " to: " << asked.GetAddressPortString(true);
+  return made;
+}
+
 RCConnectionPtr RCNetworkStack::Attempt::Run() {
   SSLThreadStorage& tls = *GetSSLThreadStorage(nullptr);
   if (!stack.mNewConnectionPerBind) {
@@ -259,58 +330,9 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     bool const isEncrypted = transport.IsEncrypted();
     unistring const name = address.GetAddressPortString(true);
     if (isEncrypted && tls.GetCertificate().IsValid()) SeenCertificates::Put(name, tls.GetCertificate());
-    if (!isEncrypted && transport.HasLine()) {
-      // Whoever had shown a wrong certificate might else go on without one.
-      if (int const code = static_cast<int>(tls.GetCertVerifyErrorCode()); code != 0)
-        return Refuse(host, id, code);
-      if (!plainAllowed) {
-        DebugPrint(16) << "RCConn *dropping* new connection, id " << id
-                       << ", NonSSL not allowed to: " << address.GetAddressPortString(true);
-        return Refuse(host, id, kErrorNotEncrypted);
-      }
-    }
-    if (peer.protocol < RCInformation::kLeastProtocol) {
-      DebugPrint(16) << "RCConn *dropping* new connection, id " << id << ", old protocol version "
-                     << int{peer.protocol} << ", to: " << address.GetAddressPortString(true);
-      return Refuse(host, id, kErrorOldProtocol);
-    }
+    if (int const fault = FindFault(id, peer, transport); fault != 0) return Refuse(host, id, fault);
     Certificate const identity = isEncrypted ? SeenCertificates::Get(name) : Certificate();
-    // Another thread may connect to him meanwhile, for another file and by another name. What is committed to both is one step by one
-    // connection alone.
-    static std::mutex sAdding;
-    std::unique_lock lock(sAdding, std::defer_lock);
-    RCConnectionPtr known;
-    for (std::vector<RCConnectionPtr> hosts; !lock;) {
-      hosts = stack.mConnections.GetHostsLike(peer);
-      known = FindKnown(host, id, peer, isEncrypted ? &identity : nullptr);
-      if (known && MayTakeOver(*known, isEncrypted)) {
-        DebugPrint(16) << "Bind: RCConn return existing connection, id " << known->GetConnectionId()
-                       << " to: " << known->GetRemoteAddress().GetAddressString()
-                       << ", and drop new connection id " << id;
-        Drop(host, id);
-        result = known;
-        return;
-      }
-      lock.lock();
-      if (hosts != stack.mConnections.GetHostsLike(peer)) lock.unlock();
-    }
-    auto* const connection = new RCConnection(id, key);
-    result = connection;
-    if (known) connection->mHostNumber = known->mHostNumber;
-    connection->mMark = RCConnection::MakeMark(key, RCConnection::Caller::kGuest);
-    if (hostMarksCalls) connection->mPeersMark = RCConnection::MakeMark(key, RCConnection::Caller::kHost);
-    connection->mPeer = peer;
-    connection->mGotFromBindCall = true;
-    connection->mLines.KeepLast();
-    connection->mRequestedAddress = connection->mRemoteAddress = asked;
-    connection->mResolvedAddress = address;
-    if (isEncrypted) {
-      connection->mLines.Encrypt(asked.GetAddressPortString(true));
-      connection->mRemoteIdentity = identity;
-    }
-    connection->SetPeerObject(host, stack);
-    stack.mConnections.Add(connection);
-    DebugPrint(16) << "RCConn Made new connection, id " << id << " to: " << asked.GetAddressPortString(true);
+    result = KeepOne(host, id, peer, isEncrypted ? &identity : nullptr);
   }));
   if (isTooOld) {
     error = kErrorOldProtocol;
