@@ -169,6 +169,15 @@ protected:
 
 using People = std::vector<std::string>;
 
+TEST_F(DBFileReferenceTest, OpensTheOtherFileAsSoonAsItMay) {
+  Authorize();
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  std::shared_ptr<DBFileUser> found;
+  EXPECT_EQ(GetReferenced(found), 100);
+  session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+  EXPECT_EQ(GetReferenced(found), 0);
+}
+
 TEST_F(DBFileReferenceTest, UsesTablesOfTheOtherFile) {
   Authorize();
   EXPECT_EQ(DBTableAlias(file->GetTableAliasCatalog(), occurrence).GetAccessError(), 0);

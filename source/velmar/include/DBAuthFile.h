@@ -80,7 +80,8 @@ public:
   std::unique_ptr<DBAuthFile> Find(UUniqueID const& other, DBAuthFile::AuthType type);
   // Whether that file may open this one. 825, with its path in a DBFileError: it may not.
   DBError VerifyAuthorization(DBFileUser const& accessing);
-  // Lets a file open another one from now on. Without names an administrator has done it.
+  // Lets a file open another one from now on. Without names an administrator has done it. One that was refused before tries it again with
+  // `retry`, see DBFileUser::GetReferencedFileUser.
   static DBError AddAuthorization(DBFileUser const& accessing, DBFileUser const& protectedFile,
                                   unistring const* accessingUser = nullptr,
                                   unistring const* protectedUser = nullptr);

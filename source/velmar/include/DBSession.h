@@ -75,7 +75,10 @@ public:
   bool GetSessionValid() const noexcept { return mIsValid; }
   void SetSessionValid(bool valid) noexcept { mIsValid = valid; }
   AutoOpenMode GetAutoOpenMode() const noexcept { return mAutoOpenMode; }
-  void SetAutoOpenMode(AutoOpenMode mode) noexcept { mAutoOpenMode = mode; }
+  void SetAutoOpenMode(AutoOpenMode mode) noexcept {
+    mAutoOpenMode = mode;
+    ++DBFileUser::sCreateCount;  // what nobody might open before is tried again
+  }
   Tick SessionStartTicks() const noexcept { return mStart; }
   void IndicateNotIdle() noexcept { mLastActivity = MillisecondsAwakeOrAsleep(); }
   // Also while the machine slept: whoever opens it the next morning may be somebody else.

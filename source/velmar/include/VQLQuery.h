@@ -58,7 +58,7 @@ public:
   std::int64_t GetResultSize() const noexcept;                // rows that it has found or changed
   HBSerialKey<9> const& GetLastModifiedRow() const noexcept;  // KUnknown: none
 
-  // The result of a query; rows count from 1, columns from 0. A column that it has not is empty.
+  // The result of a query; rows count from 1, columns from 0. A column that it has not is without a name, and its data are 101.
   unsigned GetColumnCount() const noexcept;
   unistring const& GetColumnName(unsigned column) const;  // may be empty
   DBDataType GetColumnType(unsigned column) const;
