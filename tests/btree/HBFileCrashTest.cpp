@@ -1029,6 +1029,36 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilledAsTheyGoOn) {
   }
 }
 
+// Their journal is made anew, and perhaps the disk can't say that it has the new one.
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirDiskFailsForAMomentBeforeTheyAreKilled) {
+  constexpr int kWasTooLate = 2;
+  for (bool const works : {false, true}) {  // the disk, again
+    int answer = -1;
+    for (int at = 1; answer != kWasTooLate; ++at) {
+      SCOPED_TRACE(testing::Message() << "sync " << at << ", works again " << works);
+      TestFolder const folder;
+      UniversalPath const path = folder.Get("paused.jkd12");
+      answer = RunInChild([&] {
+        HBFile file(path);
+        if (!TakeStepsInPause(file)) return 1;
+        FileFaults faults;
+        for (int const sync : {at, at + 2}) faults.Fail(FileFaults::kFlush, sync, EIO);
+        HBPosition root(&file, KNull);
+        TakeStep(root, 201);
+        static_cast<void>(file.Flush());
+        bool const isReached = faults.GetCount(FileFaults::kFlush) >= at;
+        if (works) {
+          faults.RestorePower();
+          if (file.Flush() != kErrorRetry) return 1;
+        }
+        ::_exit(isReached ? 0 : kWasTooLate);
+      });
+      ASSERT_TRUE(answer == 0 || answer == kWasTooLate) << answer;
+      EXPECT_EQ(CheckInChild(path, works ? 201 : 200), 0);
+    }
+  }
+}
+
 // The copy has the time of the pause, and the journal may have just committed what came behind that.
 TEST(HBFileCrashTest, CopiesOfPausedFilesThatArePutBackGetNothingOfLater) {
   namespace fs = std::filesystem;

@@ -122,13 +122,18 @@ bool HFlushJournal::Renew() {
                CheckSum(0, block.get(), kBlock) == image.check;
     }
   }
-  isDone = isDone && file->Flush(false) == 0 && file->Rename(path) == 0 && file->Flush(true) == 0;
-  if (isDone) {
-    mFile = std::move(file);
-  } else {
+  isDone = isDone && file->Flush(false) == 0 && file->Rename(path) == 0;
+  if (!isDone) {
     static_cast<void>(file->Delete());
+    return false;
   }
-  return isDone;
+  mFile = std::move(file);  // the former one is gone
+  mIsNew = mFile->Flush(true) != 0;
+  return !mIsNew;
+}
+
+bool HFlushJournal::Sync(bool full) {
+  return GetFileOfFlush().Flush(full) == 0 || (!mSpare && Renew());
 }
 
 std::uint32_t HFlushJournal::TakeBlocks(std::uint32_t count) {
@@ -548,22 +553,21 @@ bool HFlushJournal::Seal(std::uint32_t length) {
     PutBig64(block + 8, check);
     PutBig64(block, CheckSum(0, block + 8, table.size() - size - 8));
   }
-  File& file = GetFileOfFlush();
   bool const waits = isJoint && mFollows;
   if (waits && mHasRest && !mSpare) {
     Former former;
     PutBig64(&former[0], check);
     std::copy(mRest.begin(), mRest.end(), &former[8]);
     PutBig64(&former[40], mFlushOfRest);
-    if (!WriteFormer(file, former)) return false;
+    if (!WriteFormer(*mFile, former)) return false;
   }
   // The disk has all of it before it takes the place of what stays here.
   bool const isWritten =
-      WriteBlocks(file, table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
-      (!mHasRest || file.Flush(false) == 0) &&
-      WriteState(file, waits ? kWaits : kCommitted, length, at, count, check);
+      WriteBlocks(GetFileOfFlush(), table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
+      (!mHasRest || Sync()) &&
+      WriteState(GetFileOfFlush(), waits ? kWaits : kCommitted, length, at, count, check);
   mWaits = waits && isWritten;
-  return isWritten && (file.Flush(mSpare || std::exchange(mIsNew, false)) == 0 || (!mSpare && Renew()));
+  return isWritten && Sync(mSpare || std::exchange(mIsNew, false));
 }
 
 bool HFlushJournal::FindPlace() {
@@ -595,8 +599,7 @@ bool HFlushJournal::CommitWithFirst() {
     std::uint32_t written = 0;
     return GetFileOfFlush().Write(state, sizeof state, kStateAt, written) == 0;
   };
-  return (write() || write()) &&
-         (GetFileOfFlush().Flush(false) == 0 || (!mSpare && Renew()) || MayGoWithout());
+  return (write() || write()) && (Sync() || MayGoWithout());
 }
 
 bool HFlushJournal::Commit(std::uint32_t length, bool exact) {

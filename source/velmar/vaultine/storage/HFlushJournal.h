@@ -163,6 +163,7 @@ private:
   UniversalPath StayBesideDatabase();  // where it lies then
   void DeleteKept();
   bool Renew();
+  bool Sync(bool full = false);  // of the flush
   // A file at rest gets nothing then, and the others would have what is common to them without it. Where no journal can be made they don't wait
   // until its pause is over.
   bool MayGoWithout() const noexcept {
