@@ -659,7 +659,8 @@ void HFlushJournal::ForgetRest() {
 void HFlushJournal::LetGoOfRest() {
   if (!mHasRest) return;  // nor has any temporary file, whose first page comes with the lock in hand
   std::lock_guard const lock(mMutex);
-  if (WriteRest(*mFile, mDatabase, true)) static_cast<void>(mFile->Flush(false));
+  auto const write = [this] { return WriteRest(*mFile, mDatabase, true); };
+  if (write() || write()) static_cast<void>(mFile->Flush(false));  // a fault that passes costs nothing
 }
 
 void HFlushJournal::StayCommitted() {
