@@ -686,6 +686,34 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneHasToGoElsewhe
   }
 }
 
+// The journal of one has failed for a moment and went to another disk. Then all disks fail for good, while the first one commits for all.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneCannotTakeItBack) {
+  struct Dying : FileFaults {
+    explicit Dying(int syncs) : left(syncs) {}
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      if (operation == kFlush && left > 0) --left;
+      return left == 0 ? EIO : FileFaults::Before(operation, descriptor, offset, size);
+    }
+    int left;
+  };
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(testing::Message() << "dead from sync " << at);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      Dying disks(at);
+      disks.Fail(FileFaults::kWrite, 2, EIO);
+      files.Put(2);
+      static_cast<void>(files[1].Flush());
+      isReached = disks.left == 0;
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
 // Its journal fails while it is about to lose the mark of a clean close, and the power goes before the disk has that.
 TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsJournalFailsAsItGoesOn) {
   bool isReached = true;

@@ -388,6 +388,7 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
       !isFull && std::all_of(flushes.begin(), flushes.end(), [](Flush* flush) { return flush->TakeRoom(); });
   bool const isPutBack = !hasRoom || !CommitAll(flushes);
   if (!isFull && !hasRoom) StayInJournals(flushes);
+  if (isPutBack) CloseWithLost();
   for (Flush* const flush : flushes) {
     // Also when these are closed by now.
     flush->mJournal.SetWaitsWithOthers(isPutBack && (files.size() > 1 || flush->mJournal.WaitsWithOthers()));
@@ -422,7 +423,12 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes, bool stays) {
     if (stays && elsewhere != 0) return false;
     isCommitted = std::all_of(flushes.rbegin(), flushes.rend(), [](Flush* flush) { return flush->Commit(); });
     // Nobody finds one that has just had to go elsewhere by what the others say.
-    if (!isCommitted && (stays || countElsewhere() == elsewhere)) return false;
+    if (!isCommitted && (stays || countElsewhere() == elsewhere)) {
+      for (Flush* const flush : flushes) {
+        if (!flush->mJournal.TakeBackCommit()) flush->mFile.ForceClose(kErrorReadWrite);
+      }
+      return false;
+    }
   }
   bool const areReady = std::all_of(flushes.begin(), flushes.end(),
                                     [](Flush* flush) { return flush->mJournal.CommitWithFirst(); });

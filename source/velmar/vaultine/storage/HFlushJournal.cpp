@@ -132,9 +132,7 @@ bool HFlushJournal::Renew() {
   return !mIsNew;
 }
 
-bool HFlushJournal::Sync(bool full) {
-  return GetFileOfFlush().Flush(full) == 0 || (!mSpare && Renew());
-}
+bool HFlushJournal::Sync(bool full) { return GetFileOfFlush().Flush(full) == 0 || (!mSpare && Renew()); }
 
 std::uint32_t HFlushJournal::TakeBlocks(std::uint32_t count) {
   if (count == 1 && !mFreeBlocks.empty()) {
@@ -376,6 +374,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mFlushing = true;
   mJoint.clear();
   mWaits = false;
+  mMayHaveCommitted = false;
   mLengthBefore = length;
   mSCN = scn;
   mIsDiskFull = false;
@@ -567,6 +566,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
       (!mHasRest || Sync()) &&
       WriteState(GetFileOfFlush(), waits ? kWaits : kCommitted, length, at, count, check);
   mWaits = waits && isWritten;
+  if (isJoint && !waits && !mSpare) mMayHaveCommitted = isWritten;
   return isWritten && Sync(mSpare || std::exchange(mIsNew, false));
 }
 
@@ -600,6 +600,12 @@ bool HFlushJournal::CommitWithFirst() {
     return GetFileOfFlush().Write(state, sizeof state, kStateAt, written) == 0;
   };
   return (write() || write()) && (Sync() || MayGoWithout());
+}
+
+bool HFlushJournal::TakeBackCommit() {
+  if (mMayHaveCommitted)
+    mMayHaveCommitted = !WriteState(*mFile, kBegun, mLengthBefore) || (mFile->Flush(false) != 0 && !Renew());
+  return !mMayHaveCommitted;
 }
 
 bool HFlushJournal::Commit(std::uint32_t length, bool exact) {

@@ -93,6 +93,8 @@ public:
   // a page of theirs takes its place; false when a disk fails. One that finds no room anywhere is a step for itself.
   static void Join(std::vector<HFlushJournal*> journals);
   bool CommitWithFirst();
+  // Before the others are put back. False when the first one has said that all are committed, and its disk lets it say nothing else.
+  bool TakeBackCommit();
   bool FindPlace();  // before it commits: the usual one, or one on another disk
   bool IsElsewhere() const noexcept { return mSpare != nullptr; }
   void PutBack();
@@ -238,6 +240,7 @@ private:
   std::string mJoint;     // the flush's joint block, behind its sums; empty when it is one for itself
   bool mFollows = false;  // another one there,
   bool mWaits = false;    // and has yet to commit with that
+  bool mMayHaveCommitted = false;  // for the others, which have yet to do so
 };
 
 }  // namespace Velmar
