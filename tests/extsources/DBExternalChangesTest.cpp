@@ -1,8 +1,11 @@
+#include <atomic>
 #include <span>
 #include <stdexcept>
+#include <thread>
 
 #include "../records/Window.h"
 #include "../support/Places.h"
+#include "../support/WaitFor.h"
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
 #include "VQLParserDriver.h"
@@ -77,6 +80,20 @@ protected:
     setenv("LOSES_COMMITS", when, 1);
     EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
     unsetenv("LOSES_COMMITS");
+  }
+  // What happens as soon as the database is at work.
+  static DBError CommitWhile(DBTransaction& changes, std::function<void()> happens, bool dropFailed = false) {
+    struct : TaskHandler {
+      void Begin(Task&) override {
+        if (auto const now = std::exchange(happens, nullptr)) now();
+      }
+      std::function<void()> happens;
+    } watcher;
+    watcher.happens = std::move(happens);
+    Thread::CurrentThread()->SetTaskHandler(&watcher);
+    DBError const error = changes.Commit(nullptr, true, dropFailed);
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    return error;
   }
   HBSerialKey<5> stock = KUnknown;
   HBSerialKey<5> sales = KUnknown;
@@ -319,14 +336,8 @@ TEST_F(DBExternalChangesTest, OthersGoOnWhileItIsWritten) {
   ASSERT_EQ(row.Create(changes), 0);
   EXPECT_EQ(Put(changes, row, u"id", u"1"), 0);
   add(changes, u"a");
-  struct : TaskHandler {
-    void Begin(Task&) override {
-      if (auto const now = std::exchange(enter, nullptr)) now();
-    }
-    std::function<void()> enter;
-  } watcher;
   std::vector<int> answers;
-  watcher.enter = [&] {
+  auto const goOn = [&] {
     for (char16_t const* const value : {u"b", u"a"}) {
       DBTransaction others;
       add(others, value);
@@ -335,11 +346,47 @@ TEST_F(DBExternalChangesTest, OthersGoOnWhileItIsWritten) {
     answers.push_back(file->Pause(kDBLockR, 0).GetCode());
     EXPECT_EQ(file->Resume(), 0);
   };
-  Thread::CurrentThread()->SetTaskHandler(&watcher);
-  EXPECT_EQ(changes.Commit(), 0);
-  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(CommitWhile(changes, goOn), 0);
   EXPECT_EQ(answers, (std::vector<int>{0, kErrorLockConflict, 0}));
   EXPECT_EQ(GetAll(own, u"code"), "a b ");
+}
+
+// What its source would take record by record has no place in the file then.
+TEST_F(DBExternalChangesTest, SavesNothingWhenTheFileIsPausedForLonger) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
+  HBSerialKey<5> const table = Import(u"t");
+  HBSerialKey<5> const own = MakeOwnTable();
+  DBTransaction changes;
+  DBRecordCursor row(*file, table);
+  DBRecordCursor order(*file, own);
+  ASSERT_EQ(row.Create(changes), 0);
+  EXPECT_EQ(Put(changes, row, u"id", u"1"), 0);
+  ASSERT_EQ(order.Create(changes), 0);
+  auto const pause = [&] { EXPECT_EQ(file->Pause(kDBLockR, 0), 0); };
+  EXPECT_EQ(CommitWhile(changes, pause, true), kErrorLockConflict);
+  EXPECT_EQ(file->Resume(), 0);
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "0");
+}
+
+// Who repairs a reference mustn't wait for a database that no longer answers.
+TEST_F(DBExternalChangesTest, ItsReferenceIsEditedWhileItIsWritten) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor row(*file, table);
+  ASSERT_EQ(row.Create(changes), 0);
+  EXPECT_EQ(Put(changes, row, u"id", u"1"), 0);
+  std::atomic<bool> isEdited{false};
+  std::thread editor;
+  auto const edit = [&] {
+    editor = std::thread([&] {
+      SetReference(u"\"root\"", u"\"\"", u"other");
+      isEdited = true;
+    });
+    EXPECT_TRUE(WaitFor([&] { return isEdited.load(); }));
+  };
+  EXPECT_EQ(CommitWhile(changes, edit), kErrorConnectionLost);
+  editor.join();
 }
 
 // The one that it led to would keep half of it to itself.

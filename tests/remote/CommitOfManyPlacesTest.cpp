@@ -1,6 +1,7 @@
 #include <array>
 #include <atomic>
 #include <functional>
+#include <future>
 #include <thread>
 
 #include "../extsources/ExternalTables.h"
@@ -12,6 +13,7 @@
 #include "NetHostSession.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
+#include "support/Task.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/CommitParts.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -353,6 +355,40 @@ TEST_F(CommitOfManyPlacesTest, AStatementMayBeRefused) {
     for (int& count : expected) ++count;
     EXPECT_EQ(Count(), expected);
   }
+}
+
+// What it has locked in a database others need there, and a pause may take long.
+TEST_F(CommitOfManyPlacesTest, DatabasesDoNotWaitForTheEndOfAPause) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::shared_ptr<DBFileUser> his;
+  ASSERT_EQ(others.OpenFileUser(his, engine.GetPath()), 0);
+  DBTransaction changes;
+  Fill(changes, 2);
+  std::thread pause;
+  struct : TaskHandler {
+    void Begin(Task&) override {
+      if (auto const now = std::exchange(begin, nullptr)) now();
+    }
+    std::function<void()> begin;
+  } watcher;
+  watcher.begin = [&] {
+    std::promise<void> isPaused;
+    pause = std::thread([&] {
+      EXPECT_EQ(his->Pause(kDBLockR, 0), 0);
+      isPaused.set_value();
+      EXPECT_TRUE(WaitFor([&] {
+        std::vector<std::string> const calls = databases[0]->TakeCalls();
+        return std::find(calls.begin(), calls.end(), "rollback") != calls.end();
+      }));
+      EXPECT_EQ(his->Resume(), 0);
+    });
+    isPaused.get_future().wait();
+  };
+  Thread::CurrentThread()->SetTaskHandler(&watcher);
+  EXPECT_EQ(changes.Commit(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  pause.join();
+  EXPECT_EQ(Count(), (Counts{0, 0, 1, 1, 1, 1}));
 }
 
 // One of them may stand still, which shows only after a minute and a half, or have paused his file for a backup.

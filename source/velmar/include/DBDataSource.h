@@ -142,7 +142,7 @@ public:
   // Whether it was lost amid the end of the transaction, and has still to be asked what it has saved of that.
   virtual bool MayHaveSaved(std::uint32_t /*transaction*/) { return false; }
   // The reference of that one leads here now, perhaps to the same database by another name: what is in doubt there is asked here.
-  virtual void TakeDoubtsOf(DBDataSource& /*former*/) {}
+  virtual void TakeDoubtsOf(DBDataSource& /*former*/, std::uint32_t /*transaction*/) {}
 
   // Names of rows that hold across sessions. 101: there is no such row.
   virtual DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,

@@ -206,6 +206,7 @@ private:
   Refusal TryCommit(Terms& terms);
   DBError CheckRecords(Terms& terms, DBUniqueValues& uniqueValues);
   DBError WriteToSources(Terms& terms, DBUniqueValues& uniqueValues);
+  DBError WriteBesideCopies(std::function<DBError()> const& write);
   DBError LockPlaces();
   Refusal StoreInPlaces(Terms const& terms);
   DBError LetGo();

@@ -297,13 +297,14 @@ bool DBOdbcSource::MayHaveSaved(std::uint32_t transaction) {
   return known != mChanges.end() && known->second.IsInDoubt();
 }
 
-void DBOdbcSource::TakeDoubtsOf(DBDataSource& former) {
+void DBOdbcSource::TakeDoubtsOf(DBDataSource& former, std::uint32_t transaction) {
   auto* const other = dynamic_cast<DBOdbcSource*>(&former);
   if (!other) return;
-  LockMutex const lock(other->mMutex);
-  for (auto const& [transaction, changes] : other->mChanges) {
-    if (changes.IsInDoubt()) mChanges.try_emplace(transaction, *this, changes);
-  }
+  LockMutex const lockOfOther(other->mMutex);
+  auto const known = other->mChanges.find(transaction);
+  if (known == other->mChanges.end() || !known->second.IsInDoubt()) return;
+  LockMutex const lock(mMutex);
+  mChanges.try_emplace(transaction, *this, known->second);
 }
 
 // --- Names of rows -----------------------------------------------------------------------------------------

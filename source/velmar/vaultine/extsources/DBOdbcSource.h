@@ -35,7 +35,7 @@ public:
                       std::uint32_t flags) override;
   DBError FinishTransaction(std::uint32_t transaction, bool rollback) override;
   bool MayHaveSaved(std::uint32_t transaction) override;
-  void TakeDoubtsOf(DBDataSource& former) override;
+  void TakeDoubtsOf(DBDataSource& former, std::uint32_t transaction) override;
   DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,
                                HBSerialKey<9>& row) override;
   DBError GetUniqueIdForRowKey(HBSerialKey<5> const& table, HBSerialKey<9> const& row,

@@ -216,7 +216,6 @@ void DBFileUser::RefreshForeignDataSourceList() const {
                : reference.IsOdbcReference() && reference.GetDsn() == source->GetSourceName())
       continue;
     RefCountedObjPtr<DBDataSource> const made = DBDataSource::FactoryCreate(reference);
-    made->TakeDoubtsOf(*source);
     {
       std::lock_guard const lock(mReferencesMutex);
       mDataSources[key] = made;

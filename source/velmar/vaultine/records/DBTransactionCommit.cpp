@@ -379,17 +379,23 @@ DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues
   bool hasSource = false;
   for (auto const& file : mFiles) {
     for (auto& [key, table] : file->tables) {
-      table.source = table.proxy->GetForeignDataSource();
+      RefCountedObjPtr<DBDataSource> const former =
+          std::exchange(table.source, table.proxy->GetForeignDataSource());
+      // Not when the reference is edited: who repairs that would wait for a database that no longer answers.
+      if (former && table.source && former != table.source) table.source->TakeDoubtsOf(*former, mId);
       hasSource = hasSource || table.source;
     }
   }
   if (!hasSource) return 0;
-  // Behind whoever waits to copy a file all its others would wait, too.
-  for (auto const& file : mFiles) file->AllowCopies(*this);
-  DBError error = SourceWriter(*this, terms, false).Write();
+  bool isRefused = false;  // by a source: else it is the file that can't have its part
+  DBError error = WriteBesideCopies([&] {
+    DBError const refused = SourceWriter(*this, terms, false).Write();
+    isRefused = refused != 0;
+    return refused;
+  });
   // A source that is lost amid records that are saved each alone keeps a part of them, and who tries again changes these twice. So
   // they go there together, unless some are refused.
-  bool const savesEachAlone = error != 0 && terms.dropFailed && !IsPlaceLost(error) && !mIsGivenUp;
+  bool const savesEachAlone = isRefused && terms.dropFailed && !IsPlaceLost(error) && !mIsGivenUp;
   if (savesEachAlone) {
     RollBackSources();
     error = SourceWriter(*this, terms, true).Write();
@@ -405,6 +411,21 @@ DBError DBTransaction::WriteToSources(Terms& terms, DBUniqueValues& uniqueValues
   terms.Ask(*this, [&] { terms.handler->Process(error); });
   terms.overwrites = terms.mustRepeat = error == 0;
   return error;
+}
+
+// A source may take long, and all others of a file would wait behind whoever wants to copy it meanwhile. Nor does anybody keep what he
+// has locked there for as long as a copy or a pause takes.
+DBError DBTransaction::WriteBesideCopies(std::function<DBError()> const& write) {
+  constexpr std::uint32_t kShortWait = 1;  // seconds, for those who only read
+  for (;;) {
+    DBError error = File::LockOutCopiesOfAll(*this);
+    for (auto const& file : mFiles) file->AllowCopies(*this);
+    if (error == 0) error = write();
+    if (error != 0) return error;
+    error = ForEachFile(mFiles, [this](File& file) { return file.LockOutCopies(*this, kShortWait); });
+    if (error != kErrorLockConflict) return error;
+    RollBackSources();
+  }
 }
 
 DBError DBTransaction::SourceWriter::Write() {
