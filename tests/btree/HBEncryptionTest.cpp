@@ -415,6 +415,21 @@ TEST_F(HBEncryptionTest, OnlyOneConvertsAFileAtATime) {
   EXPECT_EQ(second, kErrorPermission);
 }
 
+// Its pages are such that they could be plain ones.
+TEST_F(HBEncryptionTest, AnEncryptedFileIsTakenForNoPlainOne) {
+  {
+    HBFile file(path);
+    ASSERT_EQ(file.CreateOpen(), 0);
+    ASSERT_EQ(file.Close(), 0);
+  }
+  std::fstream(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary).seekp(19).put('e');
+  unistring const passPhrase = kPassPhrase;
+  EXPECT_EQ(HBEncryptionHandler::EncryptDecryptFile(path, nullptr, nullptr, HBEncryptionInfo(), nullptr,
+                                                    HBEncryptionInfo::kPlain, HBEncryptionInfo::kAES256,
+                                                    &passPhrase, nullptr, nullptr, false, 4096, 4096),
+            kErrorDamaged);
+}
+
 // It may have in the clear what is encrypted by now.
 TEST_F(HBEncryptionTest, WhatAKilledConversionHasLeftGoesWithTheNextOne) {
   struct Watch : FileWatcher {

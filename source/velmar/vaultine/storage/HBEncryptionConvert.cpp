@@ -169,6 +169,8 @@ Error ReadHeader(File const& from, unsigned char (&header)[HPage::kBlockSize]) {
 Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {
   unsigned char header[HPage::kBlockSize];
   if (Error const error = ReadHeader(from, header); error != 0) return error;
+  // Somebody else may have converted it since. A few pages of his could pass for plain ones, and be destroyed.
+  if ((header[kFormatAt] == 'e') != (oldForm.type != HBEncryptionInfo::kPlain)) return kErrorDamaged;
   if (Error const error = ConvertPages(from, to, oldForm, newForm); error != 0) return error;
   EncryptionInfoRec record;
   if (newForm.type != HBEncryptionInfo::kPlain) newForm.info.ToDiskFormat(&record);
