@@ -76,6 +76,24 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
   }
 }
 
+// As where commits wait for the disk, of which there is always one at work.
+TEST(HBTreeThreadsTest, WhoForksFindsAMomentBetweenFlushes) {
+  TreeFile const file;
+  std::atomic<int> flushes{0};
+  std::atomic<bool> done{false};
+  RunThreads([&](int i) {
+    if (i != 0) {
+      for (; !done; ++flushes) EXPECT_EQ(file->Flush(), 0);
+      return;
+    }
+    while (flushes < 100) ::usleep(100);
+    bool const isMine = HCacheMgr::GrabFlushLock();
+    EXPECT_TRUE(isMine);
+    if (isMine) HCacheMgr::ReleaseFlushLock();
+    done = true;
+  });
+}
+
 // Such as a network drive that is gone: its files wait, and what the cache has of them, and those that have changes in common with them, but
 // nobody else.
 TEST(HBTreeThreadsTest, ADiskThatStandsStillHoldsUpNoOther) {

@@ -1134,5 +1134,33 @@ TEST_F(ForkedProcessesTest, AForkedProcessClosesItsFiles) {
             0);
 }
 
+// A thread of the application's own does so, which a daemon lacks.
+TEST_F(ForkedProcessesTest, ADaemonClosesWhatItsParentWasFlushing) {
+  struct SlowDisk : FileWatcher {
+    SlowDisk() { sWatcher = this; }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kFlush && !isAtWork.exchange(true)) ::usleep(200000);
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::atomic<bool> isAtWork{false};
+  };
+  std::shared_ptr<DBFileUser> list;
+  EXPECT_EQ(RunDaemon(
+                folder.GetPath(),
+                [&](Worker& worker) {
+                  ChangeBoth(worker, list);
+                  static SlowDisk disk;
+                  std::thread([&] { static_cast<void>(list->GetMainFile()->Flush()); }).detach();
+                  while (!disk.isAtWork) ::usleep(1000);
+                },
+                [](std::unique_ptr<Worker>&) { ::_exit(0); },
+                [&](Worker& worker) {
+                  list.reset();
+                  worker.file.reset();
+                }),
+            0);
+}
+
 }  // namespace
 }  // namespace Velmar

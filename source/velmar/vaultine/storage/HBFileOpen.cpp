@@ -364,11 +364,8 @@ Error HBFile::MarkClean(bool clean) {
 Error HBFile::Flush() {
   if (!IsOpen()) return mForcedBy.load();  // then what was changed last is lost
   if (mType != kCurrentFormat || IsReadOnly() || IsOfParent()) return 0;
-  Error error =
-      GetKind() == kKindTemporary ? Error(0) : HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this);
-  // Each flush has waited for the disk, but copies are written past their pages, too.
-  if (!TLManager() && IsOpen()) error.Set(File::Flush(false));
-  return error;
+  return GetKind() == kKindTemporary ? File::Flush(false)
+                                     : HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this, true);
 }
 
 Error HBFile::PrepareForHibernation() {

@@ -115,7 +115,8 @@ public:
   void FlushBetween(HBFile& file, std::function<void()> const& atMoment,
                     std::function<void(Error const&)> const& whenWritten);
   // Leaves a paused file as it is. What that lacks waits for the end of its pause (kErrorRetry), in its journal.
-  Error WriteInPassing(HBFile& file);
+  // Each flush has waited for the disk, but copies are written past their pages, too: these do so only with `syncs`.
+  Error WriteInPassing(HBFile& file, bool syncs = false);
   // Answers 0 once neither a kill nor a power cut can take back what was done to the file so far. While it is paused, or has no room to
   // grow, its journal has that.
   Error Harden(HBFile& file);

@@ -126,6 +126,8 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
 
 // --- Flushing ----------------------------------------------------------------------------------------------
 
+static constinit std::atomic<int> sWaitingForks{0};
+
 void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                               std::uint32_t count) {
   file.mFlushJournal->Add(firstPage, blocks, count);
@@ -157,6 +159,23 @@ void HCacheMgr::CopyForFlush(HPage const& page) noexcept {
 // As long as this lives, no other flush of the file begins.
 class HCacheMgr::Flush {
 public:
+  // Whoever forks waits for this, too: the new process would wait for ever for a flush that it has half done. But one that begins as somebody
+  // forks waits no longer than its patience, since he may wait for a lock of its thread's.
+  class NoFork {
+  public:
+    explicit NoFork(int patience = 0) noexcept {  // in milliseconds
+      while (patience-- > 0 && (sWaitingForks != 0 || !Try())) ::usleep(1000);
+      if (!mIsHeld) Try();
+    }
+    ~NoFork() {
+      if (mIsHeld) sFlushLock.ReaderRelease();
+    }
+
+  private:
+    bool Try() noexcept { return mIsHeld = sFlushLock.ReaderTryGrab(); }
+    bool mIsHeld = false;
+  };
+
   // Waits for the storage lock, unless the caller has it, and for the flush under way.
   Flush(HCacheMgr& cache, HBFile& file, bool isLocked);
   // Of a file whose storage lock and turn the caller has taken.
@@ -239,6 +258,7 @@ private:
   Error End(std::uint32_t length);
   Error PutBack();
 
+  NoFork const mNoFork;
   MemoryReserve const mReserve;
   HCacheMgr& mCache;
   HBFile& mFile;
@@ -656,7 +676,14 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
   whenWritten(file.IsFilePaused() ? Error(0) : flush.Write());
 }
 
-Error HCacheMgr::WriteInPassing(HBFile& file) { return Flush(*this, file, false).WriteInPassing(); }
+Error HCacheMgr::WriteInPassing(HBFile& file, bool syncs) {
+  // Where threads flush all the time, there is always one that has begun.
+  constexpr int kLongest = 100;
+  Flush::NoFork const noFork(LockOrder::HasFile() ? 0 : kLongest);
+  Error error = Flush(*this, file, false).WriteInPassing();
+  if (syncs && !file.TLManager() && file.IsOpen()) error.Set(file.File::Flush(false));
+  return error;
+}
 
 Error HCacheMgr::Harden(HBFile& file) {
   std::uint64_t const change = file.GetSCN();
@@ -765,6 +792,7 @@ void HCacheMgr::Drop(HFrame& frame) {
 }
 
 Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
+  Flush::NoFork const noFork;
   bool const locked = (mode & kFlushLocked) != 0;
   Error result;
   if (mode & kFlushDiscard) {
@@ -780,7 +808,7 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     Flush const none(*this, *file, locked);  // may be under way
     DropPages(*file);
   }
-  // Each flush has waited for the disk, but copies are written past their pages, too.
+  // Copies are written past their pages.
   if (!(mode & kFlushDiscard) && !file->TLManager() && file->IsOpen()) result.Set(file->File::Flush(false));
   return result;
 }
@@ -794,7 +822,6 @@ void HCacheMgr::FlushPages(std::uint32_t count, bool useFlushLock) {
 }
 
 constinit SharingLock HCacheMgr::sFlushLock{SharingLock::kReadersFirst};  // a job may flush
-static constinit std::atomic<int> sWaitingForks{0};
 
 SharingLock& HCacheMgr::GetFlushLock() noexcept {
   while (sWaitingForks != 0) ::usleep(1000);  // a busy host has a job at work at any moment
