@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 
 #include <cerrno>
@@ -169,6 +170,23 @@ TEST(VaultineController, StartsNothingWithoutMemoryForTheCache) {
   });
   EXPECT_EQ(WaitForProcess(process), 0);
 }
+
+#ifndef VELMAR_SANITIZED
+// Threads and all that people do would find none.
+TEST(VaultineController, LeavesMostAddressesToOthersWhereTheyAreFew) {
+  pid_t const process = StartProcess([] {
+    constexpr std::size_t kMost = std::size_t{8} << 30;
+    rlimit const few{kMost, kMost};
+    EXPECT_EQ(setrlimit(RLIMIT_AS, &few), 0);
+    VaultineController controller;
+    EXPECT_TRUE(controller.Start(true, kMost >> 11, nullptr, false, false));  // which asks for half of them
+    EXPECT_NE(::mmap(nullptr, kMost / 2, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0),
+              MAP_FAILED);
+    return ::testing::Test::HasFailure() ? 1 : 0;
+  });
+  EXPECT_EQ(WaitForProcess(process), 0);
+}
+#endif
 
 // Whichever request finds none. The log asks for the most.
 TEST(VaultineController, StartsWholeOrNotAtAll) {

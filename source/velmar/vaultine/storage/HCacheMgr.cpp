@@ -1,6 +1,7 @@
 #include "vaultine/storage/HCacheMgr.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <bit>
@@ -20,16 +21,24 @@ namespace Velmar {
 
 namespace {
 
-// 0 when the system does not tell.
+// 0 when the system does not tell. A process may be allowed less than the machine has, and needs most of that for other things: what the
+// cache could grow to counts, too.
 std::uint64_t MostCacheKB() {
-  return static_cast<std::uint64_t>(Machine::GetPhysicalMemorySize() * 0.9) << 10;
+  auto const most = static_cast<std::uint64_t>(Machine::GetPhysicalMemorySize() * 0.9) << 10;
+  rlimit allowed{};
+  if (::getrlimit(RLIMIT_AS, &allowed) != 0 || allowed.rlim_cur == RLIM_INFINITY) return most;
+  return std::min<std::uint64_t>(most, allowed.rlim_cur / 4 >> 10);
+}
+std::uint32_t LimitCacheKB(std::uint32_t sizeKB) {
+  std::uint64_t const most = MostCacheKB();
+  return most != 0 && sizeKB >= most ? static_cast<std::uint32_t>(most) : sizeKB;
 }
 
 }  // namespace
 
 HCacheMgr::HCacheMgr(std::uint32_t sizeKB, bool multithreadedAccess)
     : mMultithreadedAccess(multithreadedAccess),
-      mLeastFrames(std::max(sizeKB / kKBPerFrame, kFewestFrames)),
+      mLeastFrames(std::max(LimitCacheKB(sizeKB) / kKBPerFrame, kFewestFrames)),
       mStripes(std::make_unique<Stripe[]>(kStripes)),
       mFrames(std::max<std::uint64_t>(MostCacheKB() / kKBPerFrame, mLeastFrames)) {
   SetCacheSize(sizeKB);
@@ -45,10 +54,8 @@ HCacheMgr::~HCacheMgr() {
 // --- Size --------------------------------------------------------------------------------------------------
 
 std::uint32_t HCacheMgr::SetCacheSize(std::uint32_t sizeKB) {
-  std::uint64_t const most = MostCacheKB();
-  if (most != 0 && sizeKB >= most) sizeKB = static_cast<std::uint32_t>(most);
   std::lock_guard sizeLock(mSizeMutex);
-  std::uint32_t const target = mFrames.Provide(std::max(sizeKB / kKBPerFrame, kFewestFrames));
+  std::uint32_t const target = mFrames.Provide(std::max(LimitCacheKB(sizeKB) / kKBPerFrame, kFewestFrames));
   mFrameCount.store(target, std::memory_order_release);
   std::uint32_t const inUse = mFramesInUse.load();
   for (std::uint32_t count = inUse; count > target; --count) {
@@ -69,7 +76,6 @@ std::uint32_t HCacheMgr::SetCacheSize(std::uint32_t sizeKB) {
 }
 
 HCacheMgr::FrameMemory::FrameMemory(std::uint64_t mostFrames) {
-  // A process may be allowed less than the machine has.
   for (std::uint64_t slabs = mostFrames / HFrame::kFramesPerSlab + 2; !mMapping; slabs /= 2) {
     if (slabs == 0) throw std::bad_alloc();
     mSize = slabs * HFrame::kSlabSize;
