@@ -1,5 +1,7 @@
 #include <atomic>
+#include <deque>
 #include <functional>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -34,6 +36,7 @@
 #include "vaultine/find/DBJoin.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/DBRemoteQueryProgram.h"
 #include "vaultine/remote/GuestIndex.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/NetGuestFile.h"
@@ -1381,6 +1384,28 @@ TEST_F(GuestFindsTest, WhatWasEnteredStaysWhileAFileIsMissing) {
   ASSERT_EQ(Put(order, transaction, u"Quantity", u"91"), 0);
   EXPECT_EQ(transaction.Commit(), 0);
   EXPECT_EQ(Get(order, u"Size"), "large");
+}
+
+// Somebody may ask for any number of them.
+TEST_F(GuestFindsTest, HostsMakeFewListsAtOnce) {
+  Users users(*this, kLogins[0]);
+  auto const ask = [&] {
+    HBTempPosition place;
+    DBProgramPosition program;
+    program.SetRootPosition(place, KIndex);
+    HBKey<15> answer;
+    program.GetNextDownloadDataKey(answer);
+    HBPosition list =
+        program.AddInstruction(DBQueryProgram::kCreateValueListExOp, *users.guest, orders, KNull, answer);
+    list.Put(KFieldKey, KeyOf(*users.guest, u"Customer"));
+    return DBRemoteQueryProgram(*users.guest).Call(program.GetRoot());
+  };
+  std::optional<std::deque<HostWork::Place>> taken(std::in_place);
+  while (taken->emplace_back()) continue;
+  EXPECT_EQ(ask(), kErrorNotAvailable);
+  EXPECT_EQ(CountCustomers(*users.guest), CountCustomers(*users.local));
+  taken.reset();
+  EXPECT_EQ(ask(), 0);
 }
 
 // Somebody has deleted it at the host. Those of former releases build no other for a guest.

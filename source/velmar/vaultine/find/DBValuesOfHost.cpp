@@ -39,6 +39,8 @@ bool BeginsWith(HBAbstractKey const& entry, HBAbstractKey const& beginning, DBDa
 // --- At the host -------------------------------------------------------------------------------------------
 
 DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instruction) {
+  HostWork::Place const work;
+  if (!work) return kErrorNotAvailable;
   Operands const operands(session, instruction, KNull, Operands::kNoSource);
   if (operands.error != 0) return operands.error;
   HBKey<255> const otherTable = ReadProgramKey(instruction, KOperand2);

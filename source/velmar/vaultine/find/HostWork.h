@@ -1,6 +1,9 @@
 #pragma once
 
+#include <atomic>
+
 #include "DBField.h"
+#include "support/Machine.h"
 
 namespace Velmar {
 
@@ -26,6 +29,21 @@ public:
   static bool CanBeDoneHere(DBError const& error) noexcept {
     return error != 0 && error != kErrorCancelled && error != kErrorHostLost;
   }
+
+  // At the host, while he makes an order or a list of values: these take memory for each record, and somebody may want any number at
+  // once. Whoever finds no place makes his own.
+  class Place {
+  public:
+    Place() noexcept : mIsFree(++sTaken <= Machine::GetProcessorCount()) {}
+    ~Place() { --sTaken; }
+    Place(Place const&) = delete;
+    Place& operator=(Place const&) = delete;
+    explicit operator bool() const noexcept { return mIsFree; }
+
+  private:
+    static inline std::atomic<int> sTaken{0};
+    bool const mIsFree;
+  };
 };
 
 }  // namespace Velmar
