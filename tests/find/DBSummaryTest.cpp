@@ -544,6 +544,34 @@ TEST_F(DBSummaryTest, SetsAreSortedAgainByTheSumsOfTheirGroups) {
   EXPECT_EQ(Evaluate(DBRecordCursor(copy, HBSerialKey<9>(3)), sales, u"GetSummary ( Total ; Who )"), "1");
 }
 
+// A report goes from group to group, an export from record to record as they were made.
+TEST_F(DBSummaryTest, SumsAreTheSameHoweverSomebodyWalksTheSet) {
+  AddTotalOf(sales, u"Total", u"Sum");
+  AddTotalOf(sales, u"SoFar", u"Sum", DBField::SummaryDef::kRunning);
+  for (auto const& [who, sum] :
+       {std::pair(u"Bob", u"1"), std::pair(u"Ann", u"2"), std::pair(u"Bob", u"3"), std::pair(u"Cid", u"4")})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending,
+             DBFieldSpec(sales.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Who"))});
+  auto const read = [&](auto const& next) {
+    auto const found = DBResultSet::Create(*file, sales.alias);
+    found->IncludeAll(false);
+    EXPECT_EQ(found->Sort(order), 0);
+    std::string all;
+    for (DBRecordCursor sale(found); next(sale);)
+      all += Get(sale, sales, u"Who") + Get(sale, sales, u"SoFar") + "/" + Get(sale, sales, u"Total") + " ";
+    return all;
+  };
+  EXPECT_EQ(read([](DBRecordCursor& sale) { return sale.SetToFirstOfNextBucket(0); }),
+            "Ann2/10 Bob3/10 Cid10/10 ");
+  auto const asMade = [](DBRecordCursor& sale) {
+    sale.SetTraversalMode(true);
+    return sale.GetNext();
+  };
+  EXPECT_EQ(read(asMade), "Bob3/10 Ann2/10 Bob6/10 Cid10/10 ");
+}
+
 // Nothing is another value than 0, and a text is sorted from its first word on.
 TEST_F(DBSummaryTest, RunningTotalsKeepToTheGroupsOfTheOrder) {
   struct {

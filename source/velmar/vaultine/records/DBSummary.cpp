@@ -137,6 +137,9 @@ public:
         mWeightSpec(FindField(summary.auxiliary, spec)),
         mReader(mRow),
         mColumn(mReader.AddField(mField)) {
+    // Who asks may go from group to group, or from record to record as they were made. His walk is not that of the set.
+    mRow.SetTraversalMode(false);
+    mRow.SetTraversalLevels(0, 0xFFFF);
     bool const isOne = mField.GetMaxRepetitions() == 1 || summary.HasFlags(SummaryDef::kEachRepetition);
     mRepetition = isOne ? spec.GetRepetition() : std::int16_t{0};
     if (!summary.NeedsAuxField()) return;
