@@ -897,7 +897,7 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   fs::remove_all("/var/tmp/velmar-" + std::to_string(service));
 }
 
-// Others may fill the disk before that. Nobody waits for room that is there, or for as much once more as an import has changed.
+// Others may fill the disk before that. Nobody waits for room that is there.
 TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("room.jkd12");
@@ -910,18 +910,60 @@ TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
                                };
                                std::uintmax_t const taken = take(1 << 20);
                                if (taken < 1 << 20 || take(1 << 20) != taken) return 2;
-                               int const journal = ::open((path.StdioPath() + ".flush").c_str(), O_RDONLY);
-                               if (::lseek(journal, 0, SEEK_HOLE) != static_cast<off_t>(taken)) return 5;
-                               ::close(journal);
+                               struct stat journal {};
+                               ::stat((path.StdioPath() + ".flush").c_str(), &journal);
+                               if (static_cast<std::uintmax_t>(journal.st_blocks) * 512 < taken) return 5;
                                std::shared_ptr<void> kept;  // by another one, who is about to commit
                                static_cast<void>(cache.TakeRoomToFlush(file, 1 << 20, 0, &kept));
                                std::uintmax_t const both = take(1 << 20);
                                if (both < taken + (1 << 20)) return 6;
                                kept.reset();
-                               if (take(2 << 20) != both || take(20 << 20) != both) return 3;
+                               if (take(2 << 20) != both || take(20 << 20) < 20 << 20) return 3;
                                return file.Close() == 0 ? 0 : 4;
                              }),
             0);
+}
+
+// However much that is.
+TEST(HBFileCrashTest, AFlushLeavesItsRoomToWhatWasChangedMeanwhile) {
+  struct Watch : FileWatcher {
+    Watch(UniversalPath const& path, std::function<void()> doMeanwhile)
+        : name(path.StdioPath()), meanwhile(std::move(doMeanwhile)) {
+      sWatcher = this;
+    }
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      if (operation == kWrite && offset >= HPage::kBlockSize &&
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)) == name)
+        std::exchange(meanwhile, [] {})();
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string const name;
+    std::function<void()> meanwhile;
+  };
+  TreeFile file;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetFlushDelay(1000);
+  HBPosition root(file.Get(), KNull);
+  TakeStep(root, 1);
+  ASSERT_EQ(file->Flush(), 0);
+  TakeStep(root, 2);
+  bool hasRoom = false;
+  {
+    Watch const watch(file.GetPath(), [&] {
+      std::thread([&] {
+        std::shared_ptr<void> kept;
+        hasRoom = cache.TakeRoomToFlush(*file.Get(), 20 << 20, 0, &kept);
+        for (std::uint32_t step = 3; step <= 400; ++step) TakeStep(root, step);
+      }).join();
+    });
+    ASSERT_EQ(file->Flush(), 0);
+  }
+  EXPECT_TRUE(hasRoom);
+  EXPECT_GE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 20u << 20);
+  ASSERT_EQ(file->Flush(), 0);
+  EXPECT_LE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 1u << 20);
 }
 
 // Some disks take room for each block that is written, also for one that is there already.

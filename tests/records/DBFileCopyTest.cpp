@@ -155,6 +155,32 @@ TEST_F(DBFileCopyTest, WhatKilledProcessesHaveLeftGoesAfterADay) {
   EXPECT_TRUE(std::filesystem::exists(other + ".flush"));
 }
 
+// Others have filled its disk before he has stored anything.
+TEST_F(DBFileCopyTest, WhoHasEnteredAGlobalValueSavesAFileFromAFullDisk) {
+  struct FullFolder : FileWatcher {
+    explicit FullFolder(std::string const& folder) : path(folder) { sWatcher = this; }
+    ~FullFolder() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& size) override {
+      struct stat info {};
+      bool const grows = operation == kWrite && ::fstat(descriptor, &info) == 0 &&
+                         offset + static_cast<std::int64_t>(size) > info.st_size;
+      std::string const link = "/proc/self/fd/" + std::to_string(descriptor);
+      return grows && std::filesystem::read_symlink(link).string().starts_with(path) ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::string const path;
+  };
+  AddFields({{u"Rate", kDataNumber, DBField::kGlobal}});
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(Put(cursor, transaction, u"Rate", u"19"), 0);
+  TestFolder const elsewhere;
+  FullFolder const disk(std::filesystem::path(engine.GetPath().StdioPath()).parent_path().string());
+  EXPECT_EQ(file->Copy(elsewhere.Get("Copy.jkd12")), 0);
+}
+
 // What a disk has no room for keeps nobody else from writing there.
 TEST_F(DBFileCopyTest, NothingStaysOnAFullDisk) {
   // From the n-th write on no file gets longer.

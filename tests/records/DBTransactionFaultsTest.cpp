@@ -211,11 +211,11 @@ TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
 
 // It would be lost with the closing, and with it what others have stored since the last flush.
 TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
-  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
   auto const commit = [&](DBTransaction& transaction) {
-    DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
-    EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
-    DBSession::SetMinDiskSpaceForWrites(usual);
+    {
+      FullDisks const disks;  // as by a quota: what they say is free is not ours
+      EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
+    }
     EXPECT_EQ(transaction.Commit(), 0);
   };
   DBTransaction transaction;
@@ -255,10 +255,10 @@ TEST_F(DBTransactionFaultsTest, ACommitThatFoundNoRoomKeepsNobodyOffLater) {
   DBTransaction others;
   ASSERT_EQ(Put(mine, transaction, u"Customer", std::u16string(12000000, u'a')), 0);
   EXPECT_EQ(theirs.OpenRow(others), 301);
-  std::uint64_t const usual = DBSession::GetMinDiskSpaceForWrites();
-  DBSession::SetMinDiskSpaceForWrites(UINT64_MAX);
-  EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
-  DBSession::SetMinDiskSpaceForWrites(usual);
+  {
+    FullDisks const disks;
+    EXPECT_EQ(transaction.Commit(), kErrorDiskFull);
+  }
   EXPECT_EQ(DBLockMgr::Get().HasLock(*file, RowKey(orders, 1)), kDBLockW);  // they may read it meanwhile
   EXPECT_EQ(transaction.Commit(), 0);
   ASSERT_EQ(DBLockMgr::Get().HasLock(*file, RowKey(orders, 1)),

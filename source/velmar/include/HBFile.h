@@ -189,6 +189,7 @@ public:
   bool DidFirstWrite() const noexcept { return mFirstWriteDone; }
   bool IsDirty() const noexcept { return mDirty; }
   void SetDirty(bool dirty) noexcept { mDirty = dirty; }
+  bool HasChangedPages() const;  // since its last flush
   bool IsFilePaused() const noexcept { return mPaused; }
   // Whether somebody may be copying it from the disk: then its journal gets what is changed.
   bool IsAtRest() const noexcept { return mPaused && mIsAtRest && !mFirstWriteDone; }
@@ -345,7 +346,6 @@ private:
   bool IsSpaceShort();
   void NoteChangedFrame(HFrame* frame);
   std::vector<ChangedPage> TakeChangedPages();
-  bool HasChangedPages();
   bool BeginFlush();
   bool FlushesAlone() const noexcept;  // while whoever has paused it changes it
 
@@ -393,7 +393,7 @@ private:
   std::unique_ptr<HBLogFile> mRedoLog;
 
   // The frames that were marked as changed since the file's last flush; some may hold other pages by now.
-  Mutex mChangedFramesMutex;
+  mutable Mutex mChangedFramesMutex;
   std::vector<HFrame*> mChangedFrames;
   std::atomic<bool> mFillsCache{false};
   std::atomic<std::uint32_t> mWholeChanges{0};  // of the thread that has the storage lock

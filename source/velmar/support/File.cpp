@@ -406,6 +406,24 @@ Error File::SetEOF(std::int64_t eof) {
   return ::ftruncate(call.descriptor, eof) == 0 ? Error() : Failure(errno, eof);
 }
 
+// Where a file system can't do that, the system writes to each block.
+Error File::TakeRoom(std::int64_t begin, std::int64_t end) {
+  Call const call(*this);
+  if (call.descriptor < 0) return kErrorFileNotOpen;
+  if (mForcedReadOnly || !mWritable) return kErrorPermission;
+  std::size_t const size = static_cast<std::size_t>(end - begin);
+  std::size_t wanted = size;
+  WatchedCall const watched(FileWatcher::kWrite, call.descriptor, begin, wanted);
+  int number = wanted == size ? watched.failure : ENOSPC;
+  if (number == 0) {
+    do number = ::posix_fallocate(call.descriptor, begin, end - begin);
+    while (number == EINTR);
+    // It may have taken what there was.
+    if (number != 0 && ::ftruncate(call.descriptor, begin) != 0) number = errno;
+  }
+  return number == 0 ? Error() : Failure(number, begin);
+}
+
 Error File::Flush(bool full) {
   Call const call(*this);
   if (call.descriptor < 0) return kErrorFileNotOpen;

@@ -90,6 +90,9 @@ public:
   Error GetFileSize(std::int64_t& size) const { return GetEOF(size); }
   std::int64_t GetWriteTime() const;  // when somebody has written there last, in nanoseconds
   Error SetEOF(std::int64_t eof);     // cuts and extends
+  // Takes room on the disk for all that is to be written between the two, where nothing is yet. The file ends there then, or after an error at
+  // the first of them.
+  Error TakeRoom(std::int64_t begin, std::int64_t end);
   // To the disk; `full` also what the system knows about the file and, after a create or rename, its folder.
   // Once it has failed, every later flush fails too until the file is opened anew: something written is lost.
   Error Flush(bool full);

@@ -131,6 +131,11 @@ private:
   DBIndexCounts mCounts[DBIndexTree::kKinds];
 };
 
+// Finds go on in a file that somebody has deleted, so that people can copy what they need, and an index may go with it.
+DBError TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
+  return file.GetHardLinkCount() == 0 ? DBError() : DBLockMgr::TakeRoomToFlush(file, changed, made);
+}
+
 }  // namespace
 
 class DBIndexBuild::Builder {
@@ -296,19 +301,19 @@ private:
     }
     mRanges.clear();
   }
-  // For what is about to be written. A large one needs room in the file, too, or no flush would fit any more.
+  // For what is about to be written.
   DBError TakeRoom() const {
-    constexpr std::uint64_t kLittle = 16 << 20;
-    std::uint64_t size = 0;
+    std::uint64_t changed = 0;
+    std::uint64_t made = 0;
     for (EntryRange const& range : mRanges) {
-      for (EntryRange::Piece const& piece : range.GetPieces()) size += piece.nodes.size() / 4 * 5;
+      for (EntryRange::Piece const& piece : range.GetPieces()) made += piece.nodes.size() / 4 * 5;
     }
     if (mRanges.empty()) {  // it finds its place among all that is there
-      size =
-          std::uint64_t{HPosInfo::CountDataPages(*mFile, GetIndexPath(mTable, mField))} * HPage::kBlockSize;
-      for (DBIndexChanges const& parcel : mParcels) size += parcel.GetMemory();
+      changed =
+          HPosInfo::CountDataPages(*mFile, GetIndexPath(mTable, mField)) * std::uint64_t{HPage::kBlockSize};
+      for (DBIndexChanges const& parcel : mParcels) made += parcel.GetMemory();
     }
-    return DBLockMgr::TakeRoomToFlush(*mFile, 0, size > kLittle ? 2 * size : size);
+    return TakeRoomToFlush(*mFile, changed, made);
   }
   std::vector<Merge::Source> GetSources() const {
     std::vector<Merge::Source> sources;
@@ -443,8 +448,7 @@ DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> cons
       pages += HPosInfo::CountDataPages(*file, list);
   }
   DBIndexTree tree(file, table, field);
-  DBError const error =
-      pages != 0 ? DBLockMgr::TakeRoomToFlush(*file, pages * HPage::kBlockSize, 0) : DBError();
+  DBError const error = pages != 0 ? TakeRoomToFlush(*file, pages * HPage::kBlockSize, 0) : DBError();
   error == 0 ? tree.Delete(kinds) : tree.DeleteCounts(kinds);
   return error;
 }

@@ -84,7 +84,6 @@ std::uint64_t DBBundleLock::GetRoom(HBFile& file) const {
 DBError DBBundleLock::Upgrade(HBFile* file, std::uint32_t timeout) {
   if (!mLock) return {};
   bool const begins = file && mLock->IsLocal() && mLock->Type() != kDBLockX;
-  if (begins && file->GetHardLinkCount() == 0) return kErrorDiskFull;  // it would go with the file
   DBError const error = begins ? DBLockMgr::TakeRoomToFlush(*file, 0, GetRoom(*file)) : DBError();
   return error != 0 ? error : mLock->Upgrade(kDBLockX, timeout);
 }

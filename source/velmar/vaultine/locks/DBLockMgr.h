@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 
 #include "vaultine/locks/DBLock.h"
 #include "vaultine/locks/DBLockContinueThread.h"
@@ -115,9 +116,11 @@ public:
   static std::atomic<std::uint64_t> sMinDiskSpaceForWrites;
   std::uint64_t GetFreeSpace(std::int32_t fileId);  // as it was a moment ago
   static void SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes);
-  // Before a change that is no commit of records, of so many bytes in pages that are there and in new ones. Without room of its own, its flush would take that of records which are
-  // committed already, and on a full disk all of them would be lost with it. So it is refused there.
-  static DBError TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made);
+  // Before each change, of so many bytes in pages that are there and in new ones. Without room of its own, its flush would take that of records
+  // which are committed already, and on a full disk all of them would be lost with it. So it is refused there, and also when somebody has deleted
+  // or replaced the open file, with which it would go. As long as somebody keeps the room nobody else gets it.
+  static DBError TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
+                                 std::shared_ptr<void>* kept = nullptr);
 
 private:
   friend class DBLockContinueThread;

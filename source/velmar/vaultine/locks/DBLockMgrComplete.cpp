@@ -83,8 +83,10 @@ void DBLockMgr::SendLowDiskEvent(HBFile const& file, std::uint64_t freeBytes) {
   EngineEventSender::Send(kLowDisk, file, static_cast<std::uint32_t>(freeBytes >> 10), 0xFFFFFFFF, 0);
 }
 
-DBError DBLockMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
-  if (HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(file, changed, made)) return {};
+DBError DBLockMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
+                                   std::shared_ptr<void>* kept) {
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  if (file.GetHardLinkCount() != 0 && cache.TakeRoomToFlush(file, changed, made, kept)) return {};
   SendLowDiskEvent(file, file.GetFreeSpaceOnVol());
   return kErrorDiskFull;
 }

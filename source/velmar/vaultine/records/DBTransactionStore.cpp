@@ -4,16 +4,13 @@
 #include <string>
 #include <utility>
 
-#include "DBSession.h"
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/DBUniqueValues.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBRecordNotifications.h"
 #include "vaultine/schema/DBTableFacts.h"
-#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
-#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 
@@ -129,7 +126,6 @@ std::uint64_t GetChangedSize(HBFile& file, HBSerialKey<5> const& table, DBHeldRo
 // A flush needs room for all pages that have changed, beside the file, and then for the new ones in it. Where it finds none it is tried
 // again and again, and whoever closes the file meanwhile leaves what it has beside the file to the next opening, or else loses it.
 DBError DBTransaction::File::TakeRoom() {
-  constexpr std::uint64_t kLittle = 16 << 20;  // no record is held on a disk without that
   if (fileUser->IsRemote()) return 0;
   DBFile& main = *fileUser->GetMainFile();
   std::uint64_t entered = longSize;
@@ -141,17 +137,7 @@ DBError DBTransaction::File::TakeRoom() {
     if (table.follower) changed += table.follower->GetRoom();
   }
   std::uint64_t const made = entered * 5 / 4;  // pages are not quite full
-  std::uint64_t const wanted = changed + 2 * made;
-  if (wanted == 0) return 0;
-  // Others may have filled the disk since the records were held, or deleted or replaced the file.
-  bool const isThere = main.GetHardLinkCount() != 0;
-  if (isThere && wanted <= kLittle &&
-      HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(main, changed, made, &room))
-    return 0;
-  std::uint64_t const free = main.GetFreeSpaceOnVol();
-  if (wanted > kLittle && free >= wanted && free - wanted >= DBSession::GetMinDiskSpaceForWrites()) return 0;
-  DBLockMgr::SendLowDiskEvent(main, free);
-  return kErrorDiskFull;
+  return changed + made == 0 ? DBError() : DBLockMgr::TakeRoomToFlush(main, changed, made, &room);
 }
 
 // Those that lie in the temporary file. One that can't be read there any more has to show before the first byte of the

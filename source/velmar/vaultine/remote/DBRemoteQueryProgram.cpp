@@ -289,7 +289,6 @@ DBError TakeRoomForEdit(HBFile& file, HBPosition const& program) {
   std::uint64_t const size =
       std::uint64_t{HPosInfo::CountDataPages(*program.GetFilePtr(), program.GetAnchorPath())} *
       HPage::kBlockSize;
-  if (file.GetHardLinkCount() == 0) return kErrorDiskFull;  // it would go with the file
   return DBLockMgr::TakeRoomToFlush(file, size, size);
 }
 

@@ -750,10 +750,11 @@ DBError DBTableProxy::StoreGlobals(bool isForCopy) {
     if (error == 0) noteStored();
     return error;
   }
-  if (!isForCopy && file->GetHardLinkCount() == 0) return kErrorDiskFull;  // they would go with the file
-  // Whoever has committed records has left some room behind these.
+  bool const isGone = file->GetHardLinkCount() == 0;
+  if (isGone && !isForCopy) return kErrorDiskFull;  // they would go with the file
+  // A flush finds room for a little on another disk. Nobody could save a file from a full one else, once he has entered some.
   constexpr std::int64_t kLittle = 16 << 10;
-  if (size > kLittle) {
+  if (!isGone && size > kLittle) {
     auto const room = static_cast<std::uint64_t>(size);
     DBError const error = DBLockMgr::TakeRoomToFlush(*file, room, room);
     if (error != 0) return error;

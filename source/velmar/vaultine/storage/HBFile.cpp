@@ -333,7 +333,7 @@ void HBFile::WriteOut() {
   if (!IsOfParent()) static_cast<void>(HBEngine::sEngine->GetCacheMgr()->WriteInPassing(*this));
 }
 
-bool HBFile::HasChangedPages() {
+bool HBFile::HasChangedPages() const {
   MutexHolder lock(mChangedFramesMutex);
   return !mChangedFrames.empty() || mFlushJournal->HasPagesAside();
 }

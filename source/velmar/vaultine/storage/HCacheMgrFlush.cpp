@@ -576,11 +576,10 @@ void HCacheMgr::Flush::StoreMarked() {
 // nothing to commit, and ends with the reason.
 bool HCacheMgr::Flush::TakeRoom() {
   if (!mFile.IsOpen() || mIsAtRest) return true;
-  return mJournal.TakeRoom(mLength ? mLength : UINT32_MAX, [&](unsigned char const* blocks,
-                                                               std::uint32_t firstPage, std::uint32_t count) {
-    std::uint32_t written = 0;
-    return mFile.File::Write(blocks, count * HPage::kBlockSize, mFile.GetPageOffset(firstPage), written);
-  }) != kErrorDiskFull;
+  std::uint32_t const before = mJournal.GetLengthBefore();
+  std::uint32_t const end = mLength ? mLength : mJournal.GetEnd();
+  return end <= before ||
+         mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull;
 }
 
 // As above.
@@ -645,28 +644,23 @@ void HCacheMgr::Flush::Discard() {
   mJournal.ForgetAll();
 }
 
-// A small change behind a large one doesn't wait until as much as that is written once more.
 bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
                                 std::shared_ptr<void>* kept) {
-  constexpr std::uint64_t kMostPages = 4096;
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
   // Nobody is answered for days with success for what a kill would take.
   if (file.mFlushJournal->WaitsWithOthers() && (LockOrder::HasFile() || file.Flush() == kErrorDiskFull))
     return false;
   // Some disks have no room for what takes the place of something else either, and then no flush could begin.
   if (file.IsOpen() && file.IsOwn() && file.DoFirstWrite(true) == kErrorDiskFull) return false;
-  std::uint64_t const coming = (changed + made) / HPage::kBlockSize;
-  std::uint64_t waiting = file.mPagesToFlush;
+  auto const count = [](std::uint64_t size) { return static_cast<std::uint32_t>(size / HPage::kBlockSize); };
+  std::uint32_t waiting = file.mPagesToFlush;
   {
     MutexHolder const lock(file.mChangedFramesMutex);
-    waiting += file.mChangedFrames.size();
+    waiting += static_cast<std::uint32_t>(file.mChangedFrames.size());
   }
-  bool const isThere = waiting + coming > kMostPages
-                           ? file.GetFreeSpaceOnVol() >= (waiting + coming) * HPage::kBlockSize
-                           : file.mFlushJournal->TakeRoomToFlush(static_cast<std::uint32_t>(waiting),
-                                                                 static_cast<std::uint32_t>(coming), kept);
   HBTranLogManager* const log = file.TLManager();
-  return isThere && (!log || log->HasRoom(changed, made));
+  return file.mFlushJournal->TakeRoomToFlush(waiting, count(changed), count(made), kept) &&
+         (!log || log->HasRoom(changed, made));
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,

@@ -271,9 +271,10 @@ void HFlushJournal::ForgetAll() {
 }
 
 // What others fill a disk with comes between two flushes. There is always some more than is wanted, for pages that nobody has counted.
-bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t coming,
+bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t changed, std::uint32_t made,
                                     std::shared_ptr<void>* kept) {
   constexpr std::uint32_t kMore = 64;
+  std::uint32_t const coming = changed + made;
   std::lock_guard lock(mMutex);
   std::uint32_t const pages = waiting + coming + *mKeptRoom;
   std::uint32_t const wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore;
@@ -293,11 +294,13 @@ bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t coming,
   std::int64_t size = 0;
   if (mFile->GetEOF(size) != 0) return true;
   mRoom = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
-  auto const blank = std::make_unique<unsigned char[]>(kMore * kBlock);
-  for (std::uint32_t written = 0; mRoom < wanted; mRoom += kMore) {
-    Error const error = mFile->Write(blank.get(), kMore * kBlock, std::int64_t{kBlock} * mRoom, written);
-    if (error != 0) return error != kErrorDiskFull;
-  }
+  if (wanted <= mRoom) return true;
+  // New pages come into the file, too. Were there no room for them they would stay here, and nobody could open the file any more.
+  std::int64_t const end = std::int64_t{kBlock} * (wanted + kMore);
+  Error const error = mFile->TakeRoom(std::int64_t{kBlock} * mRoom, end + std::int64_t{kBlock} * made);
+  if (error != 0) return error != kErrorDiskFull;
+  if (made != 0) static_cast<void>(mFile->SetEOF(end));
+  mRoom = wanted + kMore;
   return true;
 }
 
@@ -498,24 +501,11 @@ void HFlushJournal::DropSpare() {
   mSpare.reset();
 }
 
-Error HFlushJournal::TakeRoom(std::uint32_t length, Write const& write) const {
-  std::vector<std::uint32_t> pages;
-  {
-    std::shared_lock const lock(mMutex);
-    for (auto const& [page, image] : mTaken) {
-      if (page >= mLengthBefore && page < length) pages.push_back(page);
-    }
-  }
-  if (pages.empty()) return 0;
-  std::sort(pages.begin(), pages.end());
-  constexpr std::size_t kAtOnce = 64;
-  auto const blank = std::make_unique<unsigned char[]>(kAtOnce * kBlock);
-  Error error;
-  for (std::size_t begin = 0, end = 0; begin < pages.size() && error == 0; begin = end) {
-    while (end < pages.size() && end - begin < kAtOnce && pages[end] == pages[begin] + (end - begin)) ++end;
-    error = write(blank.get(), pages[begin], static_cast<std::uint32_t>(end - begin));
-  }
-  return error;
+std::uint32_t HFlushJournal::GetEnd() const {
+  std::shared_lock const lock(mMutex);
+  std::uint32_t end = 0;
+  for (auto const& [page, image] : mTaken) end = std::max(end, page + 1);
+  return end;
 }
 
 // All pages of the flush are on the disk then, and the next opening finds them.
@@ -797,8 +787,8 @@ Error HFlushJournal::End() {
   CountPages();
   if (mAside.empty() && mUnderWay == 0) {
     mFreeBlocks.clear();
-    // What a large flush has taken is worth giving back to the disk.
-    if (mFile && mEnd > kMostKept && *mKeptRoom == 0) {
+    // What a large flush has taken is worth giving back to the disk, unless the next one has something to store.
+    if (mFile && std::max(mEnd, mRoom) > kMostKept && *mKeptRoom == 0 && !mDatabase.HasChangedPages()) {
       static_cast<void>(mFile->SetEOF(kBlock));
       mRoom = 0;
     }

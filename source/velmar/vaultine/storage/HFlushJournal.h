@@ -83,9 +83,9 @@ public:
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
   // Here, for the pages that wait for a flush, and for those that somebody is about to change: he may keep it until then. False on a full
   // disk alone: after other errors a flush finds another way.
-  bool TakeRoomToFlush(std::uint32_t waiting, std::uint32_t coming, std::shared_ptr<void>* kept);
-  // Brings blank pages to where new ones will stand behind the end of the file, up to a length.
-  Error TakeRoom(std::uint32_t length, Write const& write) const;
+  bool TakeRoomToFlush(std::uint32_t waiting, std::uint32_t changed, std::uint32_t made,
+                       std::shared_ptr<void>* kept);
+  std::uint32_t GetEnd() const;  // behind its last page
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
   // back, or when it has left its usual place, and the step that others have in common with it: then all of them are to commit anew.
   bool Commit(std::uint32_t length, bool exact);
