@@ -1,5 +1,3 @@
-#include <unistd.h>
-
 #include <algorithm>
 #include <optional>
 #include <tuple>
@@ -403,16 +401,23 @@ Error OpenFile(DBFile& file, File::Permission permission, MutexHolder<ReentrantM
   return error;
 }
 
-// Until nobody keeps the file from it who only opens or closes it himself. Who waits lets others open theirs, and is nobody to wait for.
+// Until nobody keeps the file from it who only opens or closes it himself. Who waits lets others open theirs, and is nobody to wait for. What
+// another program reads opens for reading, too. But others only look whether they can have it: whoever took these for readers couldn't write
+// until his next opening, nor would he let them.
 Error OpenBesideOthers(DBFile& file, File::Permission permission, std::optional<BriefUse>& use,
-                       MutexHolder<ReentrantMutex>& list) {
+                       MutexHolder<ReentrantMutex>& list, bool& isWritten) {
   constexpr std::uint32_t kLongest = 10;  // seconds
+  constexpr int kMostLooks = 20;
   Tick const begin = Tick::CurrentTick();
-  for (;;) {
+  for (int looks = 0;;) {
     bool const hadOthers = use->HasOthers();
     Error const error = OpenFile(file, permission, list);
-    bool const mayPass = hadOthers || use->HasOthers();
-    if (error != kErrorPermission || !mayPass || begin.DiffCurrentSecs() >= kLongest) return error;
+    if (error != kErrorPermission || begin.DiffCurrentSecs() >= kLongest) return error;
+    if (!hadOthers && !use->HasOthers()) {
+      if (++looks > kMostLooks || file.IsReadOnly() || file.GetHardLinkCount() > 1) return error;
+      isWritten = File(file.GetPath()).Open(File::kPermissionRead) == kErrorPermission;
+      if (isWritten) return error;
+    }
     use.reset();
     list.Release();
     Thread::Sleep(1);
@@ -421,40 +426,27 @@ Error OpenBesideOthers(DBFile& file, File::Permission permission, std::optional<
   }
 }
 
-// What another program reads opens for reading, too. But one that writes may close it just now, and others only look whether they can have
-// it: whoever took these for readers couldn't write until his next opening, nor would he let them.
 Error OpenToWrite(DBFile& file, MutexHolder<ReentrantMutex>& list, bool& isWritten) {
-  constexpr int kMostAttempts = 20;
-  constexpr std::uint32_t kLongest = 3;  // seconds, which one attempt waits for who settles several files
   std::optional<BriefUse> use(file);
-  Error error = OpenBesideOthers(file, File::kPermissionReadWrite, use, list);
-  bool const mayWrite = !file.IsReadOnly() && file.GetHardLinkCount() < 2;
-  Tick const begin = Tick::CurrentTick();
-  for (int i = 0; i < kMostAttempts && error == kErrorPermission && mayWrite; ++i) {
-    if (begin.DiffCurrentSecs() >= kLongest) break;
-    isWritten = File(file.GetPath()).Open(File::kPermissionRead) == kErrorPermission;
-    if (isWritten) break;
-    ::usleep(100);
-    error = OpenFile(file, File::kPermissionReadWrite, list);
-  }
-  return error;
+  return OpenBesideOthers(file, File::kPermissionReadWrite, use, list, isWritten);
 }
 
 // What a killed process has left beside a file has to come into it before anybody reads it. Nobody has the file then, and it is opened
 // first as by somebody who changes it. Its reader keeps the pass phrase meanwhile, and nobody types it again.
 Error OpenToRead(DBFile& file, DBSession& session, MutexHolder<ReentrantMutex>& list) {
   std::optional<BriefUse> use(file);
+  bool isWritten = false;
   Error const refused = OpenFile(file, File::kPermissionRead, list);
   // To who may not cut off what a broken flush has left at its end, it looks damaged.
   if (refused != kErrorPermission && refused != kErrorNeedsRecovery) return refused;
   DBFile writer(file.GetPath(), &session);
   writer.SetOpeningFlags(file.GetOpeningFlag());
-  Error error = OpenBesideOthers(writer, File::kPermissionReadWrite, use, list);
+  Error error = OpenBesideOthers(writer, File::kPermissionReadWrite, use, list, isWritten);
   if (error == 0) error = writer.Close();
   // Who keeps it from writing may be another reader, who has done the same.
   bool const mayBeDone = error == kErrorPermission && (refused == kErrorPermission || !writer.IsReadOnly());
   if (error != 0 && !mayBeDone) return refused == kErrorNeedsRecovery ? refused : error;
-  return OpenBesideOthers(file, File::kPermissionRead, use, list);
+  return OpenBesideOthers(file, File::kPermissionRead, use, list, isWritten);
 }
 
 // Why a file isn't open. One that is nowhere is missing at the first of its paths.
