@@ -1550,6 +1550,21 @@ TEST_F(DBContainersTest, AFullDiskGetsTheRoomOfPicturesThatGo) {
   EXPECT_EQ(GetFiles().size(), 0u);
 }
 
+// Each of its pages comes into a flush, which would find no room, and then none could delete anything.
+TEST_F(DBContainersTest, ALargePictureThatGoesKeepsNothingElseOffAFullDisk) {
+  HBSerialKey<9> const row = AddPicture(u"Inside", Noise(2000000, 1));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  AddOrder(u"Ada", u"1", u"1");  // which takes some room beside the file
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  {
+    FullDisks const disks;
+    Delete(row);
+    EXPECT_EQ(file->GetMainFile()->Flush(), 0);
+  }
+  EXPECT_EQ(GetCounts(), "");
+}
+
 TEST_F(DBContainersTest, OfStreamsOfOneTypeTheNewestStays) {
   for (char16_t const* const name : {u"Inside", u"Secure", u"Open"}) {
     SCOPED_TRACE(unistring(name).ToUTF8());

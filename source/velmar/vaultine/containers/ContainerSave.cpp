@@ -370,9 +370,9 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
   Room const room(mFile, mSizeInside, sharesDisk ? mSize - mSizeInside : 0);
   if (!room.IsThere()) return kErrorDiskFull;
   constexpr std::uint64_t kMostAtOnce = 12 << 20;  // a film is flushed as it comes
-  if (Error const error = DBLockMgr::TakeRoomToFlush(mFile, 0, std::min(mSizeInside, kMostAtOnce) / 4 * 5);
-      error != 0)
-    return error;
+  std::shared_ptr<void> kept;
+  Error error = DBLockMgr::TakeRoomToFlush(mFile, 0, std::min(mSizeInside, kMostAtOnce) / 4 * 5, &kept);
+  if (error != 0) return error;
   if (mPlace) mOutside.emplace(ContainerStore::Begin(mFileUser));
   if (mPlace && mPlace->IsSecure()) {
     mSecret.resize(kKeySize);
@@ -390,7 +390,7 @@ Error ContainerSave::MakeEntry(DBBinaryData& value) {
     mUses->loose.insert({mTable, mKey});
   }
   std::vector<LibraryEntry::Stream> streams;
-  Error error = WriteStreams(value, streams);
+  error = WriteStreams(value, streams);
   if (error == 0 && mSources->HaveChanged()) error = kErrorChangedMeanwhile;
   if (error == 0) error = Announce();
   if (error != 0) {

@@ -9,6 +9,7 @@
 #include "support/Debug.h"
 #include "support/DiskCache.h"
 #include "support/MemoryReserve.h"
+#include "vaultine/btree/HPosInfo.h"
 #include "vaultine/containers/ContainerStore.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -65,11 +66,13 @@ bool ContainerSweep::Run(bool leavesOutside, std::uint32_t age) {
   // After a power cut a file could be back, and nobody would know any more that it is to go.
   for (std::string const& folder : folders) ExternalFile::SyncFolder(folder);
   for (Going const& each : going) {
-    if (each.mayGo) {
+    std::shared_ptr<void> room;  // until it has gone
+    bool const hasRoom = !each.files.empty() || TakeRoomToDelete(each.entry, room);
+    if (each.mayGo && hasRoom) {
       Delete(each.entry);
       for (StoredContainer::File const& file : each.files) list.ReleaseName(file.GetPath());
     }
-    Spare(each.entry, !each.files.empty() && !mayDeleteFiles);
+    Spare(each.entry, !hasRoom || (!each.files.empty() && !mayDeleteFiles));
   }
   return isLeft;
 }
@@ -111,6 +114,14 @@ bool ContainerSweep::Claim(Entry const& entry) {
   if (LibraryEntry::GetCount(&mFile, entry.first, entry.second) == 0) return true;
   Spare(entry, false);
   return false;
+}
+
+// Each page that it gives up comes into the next flush. Were there no room for that, nothing else would get to the disk any more either, and
+// no file outside could be deleted, by which there is room again.
+bool ContainerSweep::TakeRoomToDelete(Entry const& entry, std::shared_ptr<void>& room) const {
+  std::uint64_t const pages =
+      HPosInfo::CountDataPages(mFile, LibraryEntry::GetPath(entry.first, entry.second));
+  return HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(mFile, pages * HPage::kBlockSize, 0, &room);
 }
 
 void ContainerSweep::Delete(Entry const& entry) {

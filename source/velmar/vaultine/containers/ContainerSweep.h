@@ -32,6 +32,7 @@ private:
 
   std::vector<Entry> Take(std::uint32_t age);
   bool Claim(Entry const& entry);
+  bool TakeRoomToDelete(Entry const& entry, std::shared_ptr<void>& room) const;
   void Delete(Entry const& entry);
   void Spare(Entry const& entry, bool isForNext);
   bool HasFolder(StoredContainer const& stored) const;
