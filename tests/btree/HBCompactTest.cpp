@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "../support/FileFaults.h"
+#include "../support/FullDisks.h"
 #include "../support/WaitFor.h"
 #include "TreeFile.h"
 #include "support/Task.h"
@@ -167,6 +168,7 @@ TEST(HBCompactTest, AFullDiskPutsItOff) {
   ASSERT_EQ(file->Flush(), 0);
   std::uint32_t const before = CountPages(*file);
   std::uint32_t freed = 0;
+  ASSERT_TRUE(HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(*file.Get(), 8 << 20));
   {
     FileFaults faults;
     faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);
@@ -179,11 +181,39 @@ TEST(HBCompactTest, AFullDiskPutsItOff) {
   ExpectTenth(file.Get());
 }
 
+// Each step has the room of the one before. Were there more changed than that, nobody could store anything any more.
+TEST(HBCompactTest, AFullDiskHasRoomForItStepByStep) {
+  for (bool const isPaused : {false, true}) {
+    SCOPED_TRACE(isPaused);
+    TreeFile file;
+    FillAndDeleteNineTenths(file.Get());
+    ASSERT_EQ(file->Close(), 0);
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    ASSERT_TRUE(HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(*file.Get(), 1));
+    HBPosition root(file.Get(), KNull);
+    for (int i = 10; i <= 600; i += 10) root.Delete(HBSerialKey<9>(i));  // so that some pages are free
+    ASSERT_EQ(file->Flush(), 0);
+    FullDisks const disks;
+    if (isPaused) {
+      EXPECT_EQ(file->Pause(), 0);
+    }
+    std::uint32_t freed = 0;
+    EXPECT_EQ(file->MergeBlocks(freed), 0);
+    EXPECT_EQ(file->Cluster(), kErrorDiskFull);  // that takes one page more
+    if (isPaused) {
+      EXPECT_TRUE(file->Resume());
+    }
+    root.Put(HBSerialKey<9>(10), "new", 3);
+    EXPECT_EQ(file->Flush(), 0);
+  }
+}
+
 // Pages that come until then get numbers for which the disk still has others.
 TEST(HBCompactTest, NewPagesOnANearlyFullDiskTakeNoOthersPlace) {
   TreeFile file;
   FillAndDeleteNineTenths(file.Get());
   ASSERT_EQ(file->Flush(), 0);
+  ASSERT_TRUE(HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(*file.Get(), 8 << 20));
   {
     FileFaults faults;
     faults.Fail(FileFaults::kWrite, 1, ENOSPC, true);

@@ -10,7 +10,7 @@ namespace Velmar {
 
 namespace {
 
-constexpr std::uint32_t kPagesAtOnce = 64;  // between two of these others get at the file
+constexpr std::uint32_t kPagesAtOnce = 16;  // between two of these others get at the file
 
 HBAMSlot RootOf(HBFile& file) {
   HBAMSlot slot;
@@ -173,19 +173,20 @@ Error HPosChange::OrderPages(HBFile& file) {
   }
   std::uint32_t target = 2;
   std::uint32_t written = target;
-  while (level-- > 0) {
-    for (HBKey<255> from(kBeginOfList); !from.IsEmpty();) {
-      if (!task.Continue(target)) return kErrorCancelled;
-      if (Error const error = WriteNowAndThen(file, target, written); error != 0) return error;
+  Error error;
+  while (error == 0 && level-- > 0) {
+    for (HBKey<255> from(kBeginOfList); error == 0 && !from.IsEmpty();) {
+      error = task.Continue(target) ? WriteNowAndThen(file, target, written) : Error(kErrorCancelled);
+      if (error != 0) break;
       FileLock const lock(&file);
       HBAMSlot slot = RootOf(file);
       HPosChange walker(slot);
-      if (Error const error = walker.OrderSome(level, from, target); error != 0) return error;
+      error = walker.OrderSome(level, from, target);
     }
   }
-  Error const error = RemoveFreePages(file, nullptr);
-  task.End();
-  return error;
+  // Also the spare one: a full disk has no room for that, and would get nothing else either.
+  Error const freed = RemoveFreePages(file, nullptr);
+  return error != 0 ? error : freed;
 }
 
 }  // namespace Velmar

@@ -322,46 +322,48 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
 // Some pages at a time: who is asked whether to go on may use the file, or wait for others who do. The end of the file is free after
 // a look at it that nobody has interrupted.
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
-  constexpr std::uint32_t kPagesAtOnce = 64;
+  constexpr std::uint32_t kPagesAtOnce = 16;
   std::uint32_t moved = 0;
   std::uint32_t written = 0;
   for (std::uint32_t used = 0;;) {
-    {
-      FileLock const lock(&file);
-      if (!file.IsOpen()) return kErrorFileNotOpen;
-      if (file.IsReadOnly() || file.IsFreeListClear()) return 0;
-      HBAMSlot slot;
-      slot.file = &file;
-      slot.anchorLevel = 0;
-      HPosChange walker(slot);
-      HFrame* const root = walker.Pin(1);
-      if (!root) return kErrorDamaged;
-      std::uint32_t const last = root->GetPage().GetNextPage();
-      walker.mCache.UnpinPage(2, root);
-      bool const isFromEnd = used == 0 || used > last;
-      if (isFromEnd) used = last;
-      std::uint32_t const most = task ? moved + kPagesAtOnce : UINT32_MAX;
-      BitList& freePages = file.GetFreeList();
-      for (; used > last - freePages.Count() && moved < most; --used) {
-        if (Error const error = walker.MoveForward(used, moved); error != 0) return error;
-      }
-      if (used <= last - freePages.Count()) {
-        if (isFromEnd) return walker.CutFile(last - freePages.Count(), last);
-        used = 0;
-      }
+    if (task && !task->Continue(moved)) return kErrorCancelled;
+    if (Error const error = task ? WriteNowAndThen(file, moved, written) : Error(0); error != 0) return error;
+    FileLock const lock(&file);
+    if (!file.IsOpen()) return kErrorFileNotOpen;
+    if (file.IsReadOnly() || file.IsFreeListClear()) return 0;
+    HBAMSlot slot;
+    slot.file = &file;
+    slot.anchorLevel = 0;
+    HPosChange walker(slot);
+    HFrame* const root = walker.Pin(1);
+    if (!root) return kErrorDamaged;
+    std::uint32_t const last = root->GetPage().GetNextPage();
+    walker.mCache.UnpinPage(2, root);
+    bool const isFromEnd = used == 0 || used > last;
+    if (isFromEnd) used = last;
+    std::uint32_t const most = task ? moved + kPagesAtOnce : UINT32_MAX;
+    BitList& freePages = file.GetFreeList();
+    for (; used > last - freePages.Count() && moved < most; --used) {
+      if (Error const error = walker.MoveForward(used, moved); error != 0) return error;
     }
-    if (!task) continue;
-    if (!task->Continue(moved)) return kErrorCancelled;
-    if (Error const error = WriteNowAndThen(file, moved, written); error != 0) return error;
+    if (used <= last - freePages.Count()) {
+      if (isFromEnd) return walker.CutFile(last - freePages.Count(), last);
+      used = 0;
+    }
   }
 }
 
-// Nobody else writes a file that is paused. All at once its pages would need as much room beside it, or in memory, as they have there.
+// Before each step. Nobody else writes a file that is paused. All at once its pages would need as much room beside
+// it, or in memory, as they have there. What a full disk has no room for would keep all that others change from it,
+// too: there each step has the room of the one before.
 Error HPosChange::WriteNowAndThen(HBFile& file, std::uint32_t pages, std::uint32_t& written) {
   constexpr std::uint32_t kPagesAtOnce = 4096;
-  if (pages - written < kPagesAtOnce) return 0;
+  constexpr std::uint64_t kOfOneStep = 32 * HPage::kBlockSize;  // which each journal has
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  if (pages - written < kPagesAtOnce && cache.TakeRoomToFlush(file, kOfOneStep)) return 0;
   written = pages;
-  return HBEngine::sEngine->GetCacheMgr()->WriteChangedPages(file, false);
+  Error const error = cache.WriteChangedPages(file, false);
+  return error != 0 || cache.TakeRoomToFlush(file, kOfOneStep) ? error : Error(kErrorDiskFull);
 }
 
 // Into the first free page, unless this one is free itself.
