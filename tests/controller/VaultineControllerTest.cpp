@@ -8,6 +8,8 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <new>
+#include <optional>
 #include <thread>
 #include <utility>
 
@@ -26,6 +28,7 @@
 #include "HBTranLogManagerMain.h"
 #include "support/DiskCache.h"
 #include "vaultine/calc/DBFunctionTable.h"
+#include "vaultine/files/FileDraft.h"
 #include "vaultine/locks/DBLockMgr.h"
 
 #ifndef VELMAR_SANITIZED
@@ -91,6 +94,22 @@ TEST(VaultineController, ShutsDownWithoutMemory) {
   NoMemoryBeyondReserve const none;
   EXPECT_NO_THROW(controller.Shutdown());
   EXPECT_TRUE(none.WasAsked());
+}
+
+// The reserve may be used up, too.
+TEST(VaultineController, GivesUpACopyWithoutAnyMemory) {
+  TestFolder const folder;
+  VaultineController controller;
+  ASSERT_TRUE(Start(controller));
+  std::optional<FileDraft> draft(folder.Get("Copy.jkd12"));
+  ASSERT_EQ(draft->Begin(), 0);
+  std::new_handler const reserve = std::set_new_handler(nullptr);
+  std::optional<NoMemory> none(std::in_place);
+  draft.reset();
+  none.reset();
+  std::set_new_handler(reserve);
+  EXPECT_EQ(FileDraft(folder.Get("Copy.jkd12")).Begin(), 0);
+  EXPECT_TRUE(std::filesystem::is_empty(folder.GetPath()));
 }
 
 // One writes what is committed to the disk, and another one gives guests the locks for which they wait.

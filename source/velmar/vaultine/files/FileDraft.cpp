@@ -1,5 +1,7 @@
 #include "vaultine/files/FileDraft.h"
 
+#include <new>
+
 #include "HBFile.h"
 #include "support/Directory.h"
 #include "support/MemoryReserve.h"
@@ -26,8 +28,12 @@ Error CreateEmpty(UniversalPath const& path) {
 FileDraft::~FileDraft() {
   if (!mPath.IsValid()) return;
   MemoryReserve const reserve;  // it may not be finished for want of it
-  FileDrafts::Delete(mPath);
-  if (IsNameFree()) static_cast<void>(mName.Delete());
+  try {
+    FileDrafts::Delete(mPath);
+    if (IsNameFree()) static_cast<void>(mName.Delete());
+  } catch (std::bad_alloc const&) {
+    // Others have taken all of that, too. The next one of its name deletes what is left.
+  }
 }
 
 Error FileDraft::Begin() {
