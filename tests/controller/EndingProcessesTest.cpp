@@ -2,6 +2,7 @@
 #include <malloc.h>
 #include <pthread.h>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -217,6 +218,29 @@ TEST_F(EndingProcessesTest, WhatWasCommittedBeforeTheDiskWasFullIsThere) {
         0);
     EXPECT_EQ(ReadAll(own), 12);
   }
+}
+
+// Its next flush would break off within the file, and close that by force.
+TEST_F(EndingProcessesTest, AProcessThatMayNotWriteToTheEndOfAFileOnlyReadsIt) {
+  TestFolder const own;
+  EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.Create("List.jkd12");
+                                         HBFile& file = *worker.file->GetMainFile();
+                                         worker.Expect(worker.Add(1) == 0 && file.Flush() == 0, "can't add");
+                                         rlimit former;
+                                         ::getrlimit(RLIMIT_FSIZE, &former);
+                                         rlimit const few{8192, former.rlim_max};
+                                         ::setrlimit(RLIMIT_FSIZE, &few);
+                                         worker.Expect(worker.Add(2) == kErrorDiskFull,
+                                                       "takes what it can't store");
+                                         worker.Expect(file.Flush() == 0 && file.IsOpen(), "is closed");
+                                         ::setrlimit(RLIMIT_FSIZE, &former);
+                                         worker.Expect(worker.Add(3) == 0, "can't go on");
+                                       })),
+            0);
+  EXPECT_EQ(ReadAll(own), 13);
 }
 
 // As when the handler of a signal calls exit(): static objects end on the thread that is amid the change.

@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -644,9 +645,18 @@ void HCacheMgr::Flush::Discard() {
   mJournal.ForgetAll();
 }
 
+// A process that may not write to the end of a file could begin its flush, but not end it.
+static bool MayWriteAllOf(HBFile const& file) {
+  rlimit most{};
+  std::int64_t size = 0;
+  return ::getrlimit(RLIMIT_FSIZE, &most) != 0 || most.rlim_cur == RLIM_INFINITY || file.GetEOF(size) != 0 ||
+         static_cast<rlim_t>(size) <= most.rlim_cur;
+}
+
 bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
                                 std::shared_ptr<void>* kept) {
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
+  if (!MayWriteAllOf(file)) return false;
   // Nobody is answered for days with success for what a kill would take.
   if (file.mFlushJournal->WaitsWithOthers() && (LockOrder::HasFile() || file.Flush() == kErrorDiskFull))
     return false;
