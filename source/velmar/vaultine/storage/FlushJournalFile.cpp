@@ -95,8 +95,8 @@ UniversalPath SparePath(std::uint64_t number) {
   return other.Exists() && !usual.Exists() ? other : usual;
 }
 
-// A service may have given up root once it had opened the database, and is root again when it starts the next time. Whose it is doesn't
-// depend on a link by which it was opened: that may lead elsewhere by now.
+// A service may have given up root once it had opened the database, and is root again when it starts the next
+// time. Whose it is doesn't depend on a link by which it was opened: that may lead elsewhere by now.
 UniversalPath SparePath(File const& file, std::uint64_t number) {
   UniversalPath const usual = SparePath(number);
   Directory const owners =
@@ -156,7 +156,7 @@ UniversalPath FindFile(Directory const& folder, std::uint64_t identifier) {
   return found;
 }
 
-// The journal of a database, at the usual place or under another name beside it. Not valid when there is none.
+// The journal of a database, at the usual place or under another name beside it. Not valid without one.
 UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
   std::uint64_t const identifier = database.GetFileIdentifier();
   auto const belongs = [&](UniversalPath const& path) {
@@ -242,7 +242,7 @@ JointFlush ReadJointFlush(UniversalPath const& path) {
   return flush;
 }
 
-// A power cut amid the sync that commits may have left any part of the journal, and then its own database is taken back.
+// A power cut amid the sync that commits may have left any part of it. Then its own database is taken back.
 bool IsCommitted(JointFlush const& flush, UniversalPath const& path) {
   File journal(path);
   unsigned char state[kStateSize];
@@ -323,7 +323,7 @@ Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned 
   return error != 0 || CheckSum(0, block, kBlock) != GetBig64(entry + 8) ? Error(kErrorDamaged) : Error(0);
 }
 
-// While one waits none of its pages has taken its place. So whatever can't be read or written here leaves a sound database.
+// While one waits none of its pages has taken its place: whatever fails here leaves a sound database.
 void SettleJointFlush(UniversalPath const& path) {
   using Path = std::filesystem::path;
   JointFlush const own = ReadJointFlush(path);

@@ -21,9 +21,12 @@ namespace Velmar::FlushJournalFile {
 // first block:
 //
 //      0  "HBAMFLSH"
-//      8  state: 0 nothing to do, 1 begun, 2 committed, 3 a file on another disk has this one's state and the rest of it,
-//         4 committed for the database that has its check sum in its header, and over for any other, 5 committed if another one is
-//         that has the same number in its joint block, and else only begun
+//      8  state: 0 nothing to do
+//                1 begun
+//                2 committed
+//                3 a file on another disk has this one's state and the rest of it
+//                4 committed for the database that has its check sum in its header, and over for any other
+//                5 committed if another one is that has the same number in its joint block, and else begun
 //     12  length of the database in pages, after the flush
 //     16  number of pages of the flush
 //     20  the block where their table begins
@@ -36,18 +39,19 @@ namespace Velmar::FlushJournalFile {
 //     72  and of the last one that is in the database as a whole
 //     80  the page that has the newest change
 //     84  the last group of changes that the log has for sure
-//     88  length of a paused database, and when it was written: as long as it lies there like that, what is committed here counts, though
-//         it looks as if it had been closed. Its last change instead while it loses that look, since a disk may have the new time first
-//    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then bytes 8 to 39 and 64 to 71 as
-//         they were
+//     88  length of a paused database, and when it was written: as long as it lies there like that, what is
+//         committed here counts, though it looks as if it had been closed. Its last change instead while it
+//         loses that look, since a disk may have the new time first
+//    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
+//         bytes 8 to 39 and 64 to 71 as they were
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
 //
-// The flushes of databases that were changed together are one step. Behind the table of each is a joint block then, or several for long
-// paths: u64 check sum of what follows there, u64 that of the table, u64 number of the step, u16 length, UTF-8 paths of all these journals,
-// each with a zero behind it.
+// The flushes of databases that were changed together are one step. Behind the table of each is a joint block
+// then, or several for long paths: u64 check sum of what follows there, u64 that of the table, u64 number of
+// the step, u16 length, UTF-8 paths of all these journals, each with a zero behind it.
 //
 // Page 7 in block 1 has 00 00 00 07  00 00 00 01, and its sum.
 
@@ -71,13 +75,13 @@ constexpr std::uint32_t CountJointBlocks(std::size_t length) {
 }
 
 UniversalPath JournalPath(File const& file);  // the usual place
-// Where a flush has its journal when the disk of the database is full, or no file can be made beside it: the first of these
-// folders that has room.
+// Where a flush has its journal when the disk of the database is full, or no file can be made beside it: the
+// first of these folders that has room.
 std::array<Directory, 2> GetSpareFolders();
 UniversalPath SparePath(std::uint64_t number);                    // where it is
 UniversalPath SparePath(File const& file, std::uint64_t number);  // also where its owner has it
 UniversalPath SparePath(File const& file);                        // of an open one
-// Former releases look for it among the temporary files alone: a link there leads them to it, and goes with it.
+// Former releases look for it among the temporary files alone: a link there leads them to it.
 void LeadToSpare(UniversalPath const& spare);
 Error DeleteSpare(UniversalPath const& spare);
 
@@ -85,56 +89,59 @@ inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
   return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
 }
 
-// The table of a committed flush, by the first block of its journal, and a page, by its entry there. 824: a power cut has left only a part.
+// The table of a committed flush, by the first block of its journal, and a page, by its entry there. 824: a
+// power cut has left only a part.
 Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table);
 Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned char* block);
 
-// Of a step that several databases have in common: somebody who opens another one of them may have its journal for a moment. This waits for
-// him, unless it gets a state by which it needs nothing more.
+// Of a step that several databases have in common: somebody who opens another one of them may have its
+// journal for a moment. This waits for him, unless it gets a state by which it needs nothing more.
 Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until = kIdle);
 // The one that is opened first commits for all what one of them has committed.
 void SettleJointFlush(UniversalPath const& path);
 // A power cut could bring it back beside a database that has changed since, so it says first that it is over.
 void Discard(UniversalPath const& path);
-// The journal of a database whose name is used by another one now goes on under its number. That database may even be
-// open.
+// The journal of a database whose name is used by another one now goes on under its number. That database may
+// even be open.
 void MakeWay(UniversalPath const& path, std::uint64_t user);
-// Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It can't follow
-// one that is moved to another folder just before its process is killed, but the log knows where that lay.
+// Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It
+// can't follow one that is moved to another folder just before a kill, but the log knows where that lay.
 UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
-// Before a journal commits for a paused database, or that is about to lose the mark of a clean close; and whether it has done so for the very
-// one that lies there.
+// Before a journal commits for a paused database, or that is about to lose the mark of a clean close; and
+// whether it has done so for the very one that lies there.
 bool WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
-// The flush that is committed in a journal when one that waits for others takes its place: it counts again if nobody commits that one.
+// The flush that is committed in a journal when one that waits for others takes its place: it counts again if
+// nobody commits that one.
 using Former = std::array<unsigned char, 48>;
 bool WriteFormer(File& journal, Former const& former);
 void TakeFormer(File const& journal, unsigned char* state);  // into the first block, as read
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
-// The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On another disk its journal has
-// that as its name, so that a copy of the database finds it, too, and no other one takes it for its own.
+// The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On
+// another disk its journal has that as its name, so that a copy of the database finds it, too, and no other
+// one takes it for its own.
 std::uint64_t ReadMissingFlush(File const& database);
 Error SetMissingFlush(File& database, std::uint64_t check);
-// Whether commits were logged that a database lacks, and that are found by the journal of its last opening alone,
+// Whether commits were logged that a database lacks, and are found by its last opening's journal alone,
 bool NeedsJournal(File const& database);
 Error SetNeedsJournal(File& database, bool needs);
 // and whether that lies there, or one that says that they have come into the database.
 bool IsNeededJournal(UniversalPath const& path, File const& database);
-// A database that was moved to another disk or copied after its process was killed gets a copy of what lies where the log knows
-// it to have been. False when there is none, or when somebody has written since the copy was begun.
+// A database that was moved to another disk or copied after its process was killed gets a copy of what lies
+// where the log knows it to have been. False without any, or when somebody has written since the copy began.
 bool FollowCopy(File const& database);
 // Before a journal goes: a database that asks for what is gone would not open any more.
 Error ForgetJournal(File& database);
-// All that a database has left beside itself, where its journal lies, and where the log knows it to have been.
+// All that a database has left beside itself, where its journal lies, and where the log knows that it was.
 Error DiscardJournals(File& database);
 // Whether a journal is of an opening, and lies beside the database that names it.
 bool IsWaiting(UniversalPath const& path, std::uint64_t opening);
 bool NamesOpening(UniversalPath const& database, std::uint64_t opening);
 // The number of the database that a journal was written for. One that somebody has copied has another.
 std::uint64_t ReadOwner(UniversalPath const& path);
-// Somebody works on a copy of a killed database, or an older one, and the killed one lies beside it. Both get a journal.
+// Somebody works on a copy of a killed database, or an older one, beside that. Both get a journal.
 Error ShareWithOwner(UniversalPath const& path, File const& database);
 
 }  // namespace Velmar::FlushJournalFile

@@ -24,7 +24,7 @@ struct Group {
 
 std::mutex sMutex;
 ForkLock const sMutexAtFork{sMutex};
-// Of those that no flush has yet, a file is in one at most. Threads that commit while the process ends still need it.
+// Of those that no flush has yet, a file is in one at most. Threads that commit at an exit still need it.
 std::vector<Group>& sGroups = *new std::vector<Group>;
 std::atomic<bool> sHasAny{false};
 

@@ -97,8 +97,8 @@ void HFlushJournal::DeleteKept() {
   for (UniversalPath const& path : std::exchange(mKept, {})) static_cast<void>(path.Delete());
 }
 
-// After a flush of the journal has failed, what was written to it may never reach the disk, and no later flush would tell.
-// So all of it is written anew.
+// After a flush of the journal has failed, what was written to it may never reach the disk, and no later
+// flush would tell. So all of it is written anew.
 bool HFlushJournal::Renew() {
   std::unique_lock lock(mMutex);
   while (mUnderWay != 0) {
@@ -191,7 +191,7 @@ void HFlushJournal::PutAside(std::uint32_t page, unsigned char const* block) {
   bool hasBlock = false;
   {
     std::lock_guard lock(mMutex);
-    // Until something is committed here the journal is the parent's, too, and gets nothing from a forked process.
+    // Until a forked process commits here the journal is its parent's, too, and gets nothing from it.
     isReady = mDatabase.IsOwn() && (mFile || mDatabase.IsOpen()) && IsReady();
     // Nobody reads the old image meanwhile: the page is in its last owner's hand.
     auto const known = mAside.find(page);
@@ -286,7 +286,8 @@ bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t changed
   if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
   bool const isMade = !mFile;
   if (!IsReady()) return !mIsDiskFull;
-  // The file is marked as changed by now. A daemon whose parent ends before the next flush would look through all of it for news.
+  // The file is marked as changed by now. A daemon whose parent ends before the next flush would look through
+  // all of it for news.
   if (isMade && !mFlushing) {
     mSCN = mDatabase.GetSCN();
     static_cast<void>(WriteState(*mFile, kIdle));
@@ -401,7 +402,7 @@ void HFlushJournal::TakePagesAside() {
 }
 
 void HFlushJournal::Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count) {
-  // One by one they find room among the blocks that are free, which would be more with each second of a pause.
+  // One by one they find room among the free blocks, which would be more with each second of a pause.
   if (mHasRest && count > 1) {
     for (std::uint32_t i = 0; i < count; ++i) Add(firstPage + i, blocks + std::size_t{i} * kBlock, 1);
     return;
@@ -606,13 +607,13 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     } else {
       for (auto const& [page, image] : mTaken) length = std::max(length, page + 1);
     }
-    // Beside some databases no journal can be made: in a folder that only its owner may change, or behind a name that
-    // leaves no room for a longer one. Where there is none elsewhere either, the flush goes on without.
+    // Beside some databases no journal can be made: in a folder that only its owner may change, or behind a
+    // name that leaves no room for a longer one. If there is none elsewhere, the flush goes on without.
     if (mTaken.empty() || (!mWorks && MayGoWithout() && !MoveToSpare())) return true;
     if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && (!MoveToSpare() || !mJoint.empty())) return false;
   }
-  // A copy of the file at rest may be put back with the time of that, and must not get what is committed later.
+  // A copy of the file at rest may be put back with its time, and must not get what is committed later.
   File const none;
   bool const isNamed = mFile && WriteRest(*mFile, mIsAtRest ? mDatabase : none);
   mWorks = (isNamed || !mIsAtRest) && Seal(length);
@@ -625,15 +626,15 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
       isMoved = MoveToSpare();
     }
     if (isMoved && !mJoint.empty()) {
-      // It may have said here already that it is committed, and the others are about to wait for another step.
+      // It may have said here that it is committed, and the others are about to wait for another step.
       static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
       return false;
     }
     mWorks = isMoved && Seal(length);
     if (!mWorks) mIsDiskFull = isDiskFull;  // that of the database
   }
-  // The next opening may look for that disk in vain. Without room here for the first block a file that is not logged is verified
-  // all the same.
+  // The next opening may look for that disk in vain. Without room here for the first block a file that is not
+  // logged is verified all the same.
   if (mWorks && mSpare && mFile) {
     bool const isTold = WriteState(*mFile, kIsElsewhere, length) && (mFlush == 0 || mFile->Flush(false) == 0);
     mWorks = isTold || mFlush == 0;
@@ -693,7 +694,7 @@ void HFlushJournal::PutBack() {
   CountPages();
 }
 
-// Without its journal the database would open as if nothing were missing, also where somebody has moved it meanwhile.
+// Without its journal the database would open as if nothing were missing, also where it has been moved.
 void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   // What several files have in common no log has.
   bool const isInLog = mOpening != 0 && !mIsLogOver && !mWaitsWithOthers;
@@ -764,8 +765,7 @@ Error HFlushJournal::WriteAll(Write const& write) {
   return 0;
 }
 
-// What was logged before the flush must not come back after a power cut, so that a logged file waits here once
-// more.
+// What was logged before the flush must not come back after a power cut: a logged file waits once more.
 Error HFlushJournal::End() {
   bool const isLogged = mOpening != 0;
   bool isWritten = true;

@@ -37,44 +37,44 @@ public:
   bool Read(std::uint32_t page, unsigned char* block, Error& error) const;
   using Write =
       std::function<Error(unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count)>;
-  // For a temporary file, which has no flushes: writes the page to its place. What can't be written stays here in memory,
-  // until there is room again. An error when there are `most` already.
+  // For a temporary file, which has no flushes: writes the page to its place. What can't be written stays
+  // here in memory, until there is room again. An error when there are `most` already.
   Error WriteOrKeep(std::uint32_t page, unsigned char const* block, std::uint32_t most, Write const& write);
   void Forget(std::uint32_t page);  // no flush under way may need it
   void ForgetAll();
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
   bool HasNewsAside() const noexcept { return mHasNewsAside || mWaitsWithOthers; }
 
-  // The changes of the file are logged from now on, and the next opening will look for them there. False when that
-  // can't be written down. Once the log has been given up, the next flush says so at its end: until then what was
-  // logged before is nowhere else.
+  // The changes of the file are logged from now on, and the next opening will look for them there. False when
+  // that can't be written down. Once the log has been given up, the next flush says so at its end: until then
+  // what was logged before is nowhere else.
   [[nodiscard]] bool NameOpening(HBLoggedOpening const& opening);
-  // The database has the same number in its header while it is open, so that a journal which could not follow it to
-  // another folder is not taken for that of a later opening.
+  // The database has the same number in its header while it is open, so that a journal which could not follow
+  // it to another folder is not taken for that of a later opening.
   std::uint64_t GetOpening() const noexcept { return mOpening; }
   // The log has this group of changes on the disk, and all before it.
   void NoteLogged(std::uint32_t group);
-  // Where the next opening looks for it, also when the database has got another name or folder meanwhile. Answers the
-  // place of the database beside which it lies now; not valid when somebody has deleted it.
+  // Where the next opening looks for it, also when the database has got another name or folder meanwhile.
+  // Answers the place of the database beside which it lies now; not valid when somebody has deleted it.
   UniversalPath FollowDatabase();
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
 
-  // The last page of a file that somebody begins to change. The next flush writes it, and before all others: who has just begun to copy the
-  // file as it was at rest comes there last, and his copy is known by it.
+  // The last page of a file that somebody begins to change. The next flush writes it, and before all others:
+  // who has just begun to copy the file as it was at rest comes there last, and his copy is known by it.
   void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
-  // Before its header changes: what was committed here while it was paused counts whether the disk gets that or not.
+  // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
   void LetGoOfRest();
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
-  // once the cache's pages are marked. Then it adds these, commits with the length that the file will have, writes
-  // what is here to its place, and ends once the disk has that. It is one step for a power cut, too: the disk has
-  // all of it here before the first page takes its place. On a full disk there is no journal, and nothing may take
-  // the place of another page: the flush puts all of them back, to try again later. The same when the process has
-  // too many files open; but nobody tries the last flush again, and that one goes on without.
-  // The flush of a logged file has a number, and without a journal there is none.
-  // While the file is paused it stays at rest: the flush stays here once it has committed, and the next opening finds it if the file still
-  // lies there as it does now.
+  // once the cache's pages are marked. Then it adds these, commits with the length that the file will have,
+  // writes what is here to its place, and ends once the disk has that. It is one step for a power cut, too:
+  // the disk has all of it here before the first page takes its place. On a full disk there is no journal,
+  // and nothing may take the place of another page: the flush puts all of them back, to try again later. The
+  // same when the process has too many files open; but nobody tries the last flush again, and that one goes
+  // on without. The flush of a logged file has a number, and without a journal there is none. While the file
+  // is paused it stays at rest: the flush stays here once it has committed, and the next opening finds it if
+  // the file still lies there as it does now.
   void Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t number, bool isAtRest = false);
   void SetIsLast() noexcept { mIsLast = true; }  // before it begins
   bool IsLast() const noexcept { return mIsLast; }
@@ -87,31 +87,36 @@ public:
                        std::shared_ptr<void>* kept);
   std::uint32_t GetEnd() const;  // behind its last page
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
-  // back, or when it has left its usual place, and the step that others have in common with it: then all of them are to commit anew.
+  // back, or when it has left its usual place, and the step that others have in common with it: then all of
+  // them are to commit anew.
   bool Commit(std::uint32_t length, bool exact);
-  // Makes one step of several flushes that are about to commit. The first one has to do so last, and then the others commit with it, before
-  // a page of theirs takes its place; false when a disk fails. One that finds no room anywhere is a step for itself.
+  // Makes one step of several flushes that are about to commit. The first one has to do so last, and then the
+  // others commit with it, before a page of theirs takes its place; false when a disk fails. One that finds
+  // no room anywhere is a step for itself.
   static void Join(std::vector<HFlushJournal*> journals);
   bool CommitWithFirst();
-  // Before the others are put back. False when the first one has said that all are committed, and its disk lets it say nothing else.
+  // Before the others are put back. False when the first one has said that all are committed, and its disk
+  // lets it say nothing else.
   bool TakeBackCommit();
   bool FindPlace();  // before it commits: the usual one, or one on another disk
   bool IsElsewhere() const noexcept { return mSpare != nullptr; }
   void PutBack();
-  // The flush was put back for want of room, here or for another one of its step. Until all of them have room the file gets nothing more.
+  // The flush was put back for want of room, here or for another one of its step. Until all of them have room
+  // the file gets nothing more.
   void SetWaitsWithOthers(bool waits) noexcept { mWaitsWithOthers = waits; }
   bool WaitsWithOthers() const noexcept { return mWaitsWithOthers; }
-  // It may have committed all the same: what is put back then stays here for the next opening, until another flush commits.
+  // What is put back after a commit stays here for the next opening, until another flush commits.
   void StayCommitted();
   bool StaysWhole() const;  // with all that the flush has
-  // Whether all changes up to this one outlast a kill, here or in the file. Also once that is closed, until it is opened anew.
+  // Whether all changes up to this one outlast a kill, here or in the file. Also once that is closed, until
+  // it is opened anew.
   bool HasSaved(std::uint64_t scn) const noexcept { return mSaved >= scn; }
   void ForgetSaved() noexcept { mSaved = 0; }
-  // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which gets this length. Nothing is
-  // left when there is no room for it anywhere.
+  // By whoever closes a file whose last flush was put back: the next opening brings it to the file, which
+  // gets this length. Nothing is left when there is no room for it anywhere.
   void LeaveFlush(HBFile& file, std::uint32_t length);
   bool HasFlush() const noexcept { return mFlushing; }
-  // The tree has given up pages at the end of the file. Until a flush has cut them off, all that come have to.
+  // The tree has given up pages at the end of the file. Until one has cut them off, each flush has to.
   bool HasTail() const noexcept { return mHasTail; }
   void SetHasTail(bool has) noexcept { mHasTail = has; }
   std::uint64_t GetEndedFlush() const noexcept { return mEndedFlush; }
@@ -122,31 +127,32 @@ public:
   // which was not closed cleanly.
   void Close(bool closedCleanly);
 
-  // In a forked process, whose parent has ended or closed the database, and may have flushed it before, or begun to. Whether what it has was
-  // all known at a change; a journal of its own, with what that had then, behind the end of such a flush; and leaving all as it is.
+  // In a forked process, whose parent has ended or closed the database, and may have flushed it before, or
+  // begun to. Whether what it has was all known at a change; a journal of its own, with what that had then,
+  // behind the end of such a flush; and leaving all as it is.
   bool HasNothingSince(std::uint64_t scn) const;
   bool TakeOver(HBFile& file);
   void Leave();
   void TakeBack();  // in the parent
 
   // Before an opening reads a page: ends a flush that was broken off, or takes it back, and tells where more
-  // changes were logged. Opened for reading alone the file can't be set right, and is refused.
-  // Nor is one opened whose log can't be found for want of its journal, unless somebody insists on what there is.
+  // changes were logged. Opened for reading alone the file can't be set right, and is refused. Nor is one
+  // opened whose log can't be found for want of its journal, unless somebody insists on what there is.
   static Error Settle(HBFile& file, bool closedCleanly, bool writes, bool insists, HBLoggedOpening& logged);
-  // Before that: a file that looks cleanly closed may have been paused when its process was killed, and has more here. Once it has lost that
-  // mark it is one like others.
+  // Before that: a file that looks cleanly closed may have been paused when its process was killed, and has
+  // more here. Once it has lost that mark it is one like others.
   static Error FindRest(HBFile const& file, bool writes, bool& isThere);
-  // Puts pages from the log into the file as one step, which the next opening ends if this is broken off. They
-  // are in the form of the file, without zeros at their end.
+  // Puts pages from the log into the file as one step, which the next opening ends if this is broken off.
+  // They are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;
   static Error Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length);
   // A file that was closed cleanly, or is new, has none: what lies at its place belongs to another one.
   static void MakeWayFor(HBFile const& file);
-  // The journal that the opening has followed, wherever it was found: nothing may be done by it again. Those of earlier
-  // openings go with it.
+  // The journal that the opening has followed, wherever it was found: nothing may be done by it again. Those
+  // of earlier openings go with it.
   static Error DeleteFollowed(HBFile& file);
-  // Whether a database names the opening: this one, or another one that was renamed or copied in its folder and has a
-  // journal there.
+  // Whether a database names the opening: this one, or another one that was renamed or copied in its folder
+  // and has a journal there.
   static bool IsNamed(std::uint64_t opening, File const& database);
   static bool HasLog(HBFile const& file);  // that its next opening follows
   // In a part of a database, by its pages.
@@ -166,8 +172,8 @@ private:
   void DeleteKept();
   bool Renew();
   bool Sync(bool full = false);  // of the flush
-  // A file at rest gets nothing then, and the others would have what is common to them without it. Where no journal can be made they don't wait
-  // until its pause is over.
+  // A file at rest gets nothing then, and the others would have what is common to them without it. Where no
+  // journal can be made they don't wait until its pause is over.
   bool MayGoWithout() const noexcept {
     return !mIsDiskFull && mOpening == 0 && !mHasRest && (!mIsAtRest || !mFile);
   }

@@ -24,8 +24,8 @@ bool IsBlank(unsigned char const (&block)[kBlock]) {
   return std::all_of(block, block + kBlock, [](unsigned char byte) { return byte == 0; });
 }
 
-// The file's length by its last page that the root knows of; 0 when it has no more. This asks the file alone: what the
-// journal says of its length may be older than a flush that has reached the disk.
+// The file's length by its last page that the root knows of; 0 when it has no more. This asks the file alone:
+// what the journal says of its length may be older than a flush that has reached the disk.
 Error FindKnownLength(HBFile& file, std::uint32_t& length) {
   length = 0;
   unsigned char root[kBlock];
@@ -49,8 +49,8 @@ Error CutToLastPage(HBFile& file) {
   return error == 0 && length != 0 ? file.SetPagedEOF(length, kBlock) : error;
 }
 
-// On a nearly full disk new pages take their room long before a flush writes them. They lie there as free ones, and
-// others, made while there was more room, as gaps that no verification would accept.
+// On a nearly full disk new pages take their room long before a flush writes them. They lie there as free
+// ones, and others, made while there was more room, as gaps that no verification would accept.
 void CutRoomForPages(HBFile& file) {
   std::uint32_t length = 0;
   std::uint32_t pages = 0;
@@ -128,9 +128,9 @@ bool HasPage(Broken const& broken, std::uint32_t page) {
   return false;
 }
 
-// Whether it is still the database that the journal was written for, and not another copy in its place. All of it was on
-// the disk before each flush, so that a single page tells of an older one. Only the flush that was broken off can have cut
-// that page off, or left half of it, which then can't be decrypted.
+// Whether it is still the database that the journal was written for, and not another copy in its place. All
+// of it was on the disk before each flush, so that a single page tells of an older one. Only the flush that
+// was broken off can have cut that page off, or left half of it, which then can't be decrypted.
 Error FindOutIfItFits(HBFile const& file, Broken& broken) {
   unsigned char block[kBlock];
   std::uint32_t count = 0;
@@ -142,7 +142,7 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
   }
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
-  // Behind the flush's last page others may have taken their room already, or a shorter file not yet given it up.
+  // Behind the flush's last page others may have taken their room, or a shorter file not yet given it up.
   if (broken.opening == 0 &&
       HFlushJournal::FindNewestChange(file, 1, std::min(pages, broken.length)) > broken.scn)
     return 0;
@@ -161,7 +161,7 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
   return 0;
 }
 
-// The disk may still be full. Then nothing has changed, since the journal may be lost before the next attempt.
+// The disk may still be full. Then nothing has changed: the journal may be lost before the next attempt.
 Error TakeRoom(HBFile& file, Broken const& broken) {
   unsigned char const blank[kBlock] = {};
   std::uint32_t const before = CountPages(file);
@@ -188,8 +188,8 @@ Error WriteFlush(HBFile& file, File const& journal, Broken const& broken) {
   return error;
 }
 
-// The journal of a file without a log says that a flush has ended, but doesn't wait for the disk then. So after a power cut it may
-// lack that alone.
+// The journal of a file without a log says that a flush has ended, but doesn't wait for the disk then. So
+// after a power cut it may lack that alone.
 bool HasEnded(HBFile const& file, File const& journal, Broken const& broken) {
   if (broken.state != kCommitted || broken.opening != 0 || broken.table.empty()) return false;
   if (CountPages(file) != broken.length) return false;
@@ -220,7 +220,7 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
     broken.table.clear();
     return broken.state == kIdle ? Error(0) : CutToLastPage(file);
   }
-  // A killed process may not have waited for the disk any more, which must have all of it before the file changes.
+  // The disk must have all of it before the file changes. A killed process may not have waited for that.
   if (Error const error = journal.Flush(false); error != 0 && !insists) return error;
   broken.endedFlush = broken.flush;
   if (Error const error = TakeRoom(file, broken); error != 0) return error;
@@ -256,7 +256,8 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
   return broken.state == kIdle ? Error(0) : SetEnded(journal, state, broken);
 }
 
-// A flush that went to another disk counts once all of it was there. Until then the usual journal knows what the file lacks.
+// A flush that went to another disk counts once all of it was there. Until then the usual journal knows what
+// the file lacks.
 bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
   File journal(path);
   unsigned char state[kStateSize];
@@ -265,8 +266,8 @@ bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
   return check == 0 ? is == kCommitted : (is == kCommitted || is == kIsLeft) && GetBig64(state + 32) == check;
 }
 
-// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have forged its journal, or
-// put a link there that leads elsewhere a moment later.
+// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have
+// forged its journal, or put a link there that leads elsewhere a moment later.
 bool IsOfStranger(UniversalPath const& path, File const& database) {
   if (File(path).Open(File::kPermissionProbe) == kErrorPermission) return true;
   struct stat its;
@@ -283,7 +284,8 @@ bool WasMovedSinceWritten(File const& database) {
          (its.st_ctim.tv_sec != its.st_mtim.tv_sec || its.st_ctim.tv_nsec != its.st_mtim.tv_nsec);
 }
 
-// Commits that were answered are not in it, and perhaps half a flush is. Once the journal lies beside it again, it has all of them.
+// Commits that were answered are not in it, and perhaps half a flush is. Once the journal lies beside it
+// again, it has all of them.
 Error WithoutJournal(HBFile const& file) {
   DebugPrint(10) << "The journal of its last opening is missing beside "
                  << file.GetPath().GetUserEntryFormat();
@@ -334,88 +336,157 @@ Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
   return error;
 }
 
-Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
-                            HBLoggedOpening& logged) {
-  std::uint64_t const missing = ReadMissingFlush(file);
+namespace {
+
+// How an opening ends or takes back what a process has left half done. There may be two journals: the usual
+// one, and one on another disk, to which a flush went that found no room.
+class Settling {
+public:
+  Settling(HBFile& file, bool writes, bool insists);
+  void DiscardAll();  // of a database that was closed cleanly
+  Error Run(HBLoggedOpening& logged);
+
+private:
+  Error FindJournals();
+  Error Open(File& journal) const;
+  Error Read(File const& journal);
+  Error BringToDisk() const;
+  Error CleanUp() const;
+
+  // The flush that the database lacks since it was closed on a full disk.
+  bool LacksFlush() const { return mMissing != 0 && (!mBroken.fits || mBroken.table.empty()); }
+
+  HBFile& mFile;
+  bool const mWrites;
+  bool const mInsists;  // on the database, also without what can't be read
+  std::uint64_t const mMissing;
+  UniversalPath mSpare;
+  UniversalPath mUsual;
+  bool mIsInSpare = false;  // the last flush
+  bool mNeedsJournal = false;
+  Broken mBroken;
+};
+
+Settling::Settling(HBFile& file, bool writes, bool insists)
+    : mFile(file),
+      mWrites(writes),
+      mInsists(insists),
+      mMissing(ReadMissingFlush(file)),
+      mSpare(SparePath(file, file.GetFileIdentifier())) {
   // Who left it may have been killed before it got its other name, or a copy with the same changes has that.
-  UniversalPath spare = SparePath(file, file.GetFileIdentifier());
-  if (missing != 0 && !HasWholeFlush(spare, missing)) spare = SparePath(file, missing);
-  if (closedCleanly) {
-    if (!writes) return 0;
-    // Another database may have been written over the one that had them.
-    MakeWayFor(file);
-    static_cast<void>(DeleteSpare(spare));
-    return 0;
-  }
-  if (writes) SettleJointFlush(spare);
-  File usual(FindJournal(file));
-  if (!insists && IsOfStranger(usual.GetPath(), file)) return kErrorPermission;
-  bool const isSpare = HasWholeFlush(spare, missing);
-  if (missing != 0 && !insists && !isSpare && !HasWholeFlush(usual.GetPath(), missing))
-    return WithoutJournal(file);
-  bool const needsJournal = !insists && NeedsJournal(file);
-  if (needsJournal && !IsNeededJournal(usual.GetPath(), file)) {
-    if (!writes || !FollowCopy(file)) return WithoutJournal(file);
-    Error const error = Settle(file, closedCleanly, writes, insists, logged);
+  if (mMissing != 0 && !HasWholeFlush(mSpare, mMissing)) mSpare = SparePath(file, mMissing);
+}
+
+// Another database may have been written over the one that had them.
+void Settling::DiscardAll() {
+  HFlushJournal::MakeWayFor(mFile);
+  static_cast<void>(DeleteSpare(mSpare));
+}
+
+// Begins anew when that has brought another journal to light.
+Error Settling::Run(HBLoggedOpening& logged) {
+  if (Error const error = FindJournals(); error != 0) return error;
+  if (mNeedsJournal && !IsNeededJournal(mUsual, mFile)) {
+    if (!mWrites || !FollowCopy(mFile)) return WithoutJournal(mFile);
+    Error const error = Settling(mFile, mWrites, mInsists).Run(logged);
     logged.isOfCopy = true;
     return error;
   }
-  bool const isCopy = ReadOwner(usual.GetPath()) != file.GetFileIdentifier();
-  File journal(isSpare ? spare : usual.GetPath());
+  bool const isCopy = ReadOwner(mUsual) != mFile.GetFileIdentifier();
+  File journal(mIsInSpare ? mSpare : mUsual);
   if (!journal.Exists()) {
-    CutRoomForPages(file);
+    CutRoomForPages(mFile);
     return 0;
   }
-  if (writes) SettleJointFlush(journal.GetPath());
-  if (writes && usual.Exists()) {
-    Error const error = ShareWithOwner(usual.GetPath(), file);
-    if (error == kErrorPermission)
-      MakeWayFor(file);  // somebody works with it, perhaps for a database that was here
-    if (error != 0) return error == kErrorPermission && !usual.Exists() ? Error(0) : error;
-  }
-  // Whoever only reads can end nothing, and is refused without a wait.
-  Error const opened =
-      writes ? OpenInTurn(journal, File::kPermissionRead) : journal.Open(File::kPermissionRead);
-  if (opened != 0) return opened;
-  Broken broken;
-  if (Error const error = ReadState(journal, missing, broken); error != 0 && !insists) return error;
-  // A number that is too high would have the log left out, with all that was answered since the last flush.
-  if (broken.opening != 0 && broken.endedFlush > broken.flush && !insists) return kErrorNeedsRecovery;
-  if (!writes && HasEnded(file, journal, broken)) broken.state = kIdle;
-  if (broken.state != kIdle && !writes) return kErrorPermission;
-  bool const isLost = broken.state == kIsElsewhere;  // and a part of it may be in the file
-  std::uint64_t const opening = broken.opening;
-  Error error = EndFlush(file, journal, broken, insists);
+  Error error = Open(journal);
+  if (error != 0 || !journal.IsOpen()) return error;
+  if (error = Read(journal); error != 0) return error;
+
+  bool const isLost = mBroken.state == kIsElsewhere;  // and a part of it may be in the file
+  std::uint64_t const opening = mBroken.opening;
+  error = EndFlush(mFile, journal, mBroken, mInsists);
   // Former releases that have ended it leave it there, and may have been killed amid one of their own since.
   bool const isOver =
-      isSpare && missing == 0 && !broken.fits && (opening == 0 || opening != ReadOpening(file));
-  if (error == 0 && isOver && DeleteSpare(spare) == 0)
-    return Settle(file, closedCleanly, writes, insists, logged);
-  bool const lacksFlush = missing != 0 && (!broken.fits || broken.table.empty());
-  if (error == 0 && ((lacksFlush && !insists) || (!broken.fits && needsJournal)))
-    error = WithoutJournal(file);
-  if (error == 0 && broken.state == kIdle) CutRoomForPages(file);
-  if (error == 0 && writes) error = file.File::Flush(false);
+      mIsInSpare && mMissing == 0 && !mBroken.fits && (opening == 0 || opening != ReadOpening(mFile));
+  if (error == 0 && isOver && DeleteSpare(mSpare) == 0) return Settling(mFile, mWrites, mInsists).Run(logged);
+  if (error == 0) error = BringToDisk();
   static_cast<void>(journal.Close());
   if (error != 0) return error;  // the journal stays for another attempt
-  if (broken.opening != 0) {
-    error = usual.Open(writes ? File::kPermissionReadWrite : File::kPermissionRead);
-    if (error == 0) error = KeepName(usual, broken, logged);
+
+  if (mBroken.opening != 0) {
+    File usual(mUsual);
+    error = usual.Open(mWrites ? File::kPermissionReadWrite : File::kPermissionRead);
+    if (error == 0) error = KeepName(usual, mBroken, logged);
     logged.isOfCopy = isCopy || isLost;
-    if (error != 0) return error;
   }
-  if (!writes) return 0;
-  if (!broken.fits) {
-    MakeWayFor(file);
-  } else if (broken.opening == 0) {
+  return error == 0 && mWrites ? CleanUp() : error;
+}
+
+// Refuses a database when what it lacks is in none of them.
+Error Settling::FindJournals() {
+  if (mWrites) SettleJointFlush(mSpare);
+  mUsual = FindJournal(mFile);
+  if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
+  mIsInSpare = HasWholeFlush(mSpare, mMissing);
+  if (mMissing != 0 && !mInsists && !mIsInSpare && !HasWholeFlush(mUsual, mMissing))
+    return WithoutJournal(mFile);
+  mNeedsJournal = !mInsists && NeedsJournal(mFile);
+  return 0;
+}
+
+// It stays closed when it turns out to be that of another database, and nothing is left to do.
+Error Settling::Open(File& journal) const {
+  // Whoever only reads can end nothing, and is refused without a wait.
+  if (!mWrites) return journal.Open(File::kPermissionRead);
+  SettleJointFlush(journal.GetPath());
+  if (mUsual.Exists()) {
+    Error const error = ShareWithOwner(mUsual, mFile);
+    if (error == kErrorPermission)
+      HFlushJournal::MakeWayFor(mFile);  // somebody works with it, perhaps for a database that was here
+    if (error != 0) return error == kErrorPermission && !mUsual.Exists() ? Error(0) : error;
+  }
+  return OpenInTurn(journal, File::kPermissionRead);
+}
+
+Error Settling::Read(File const& journal) {
+  if (Error const error = ReadState(journal, mMissing, mBroken); error != 0 && !mInsists) return error;
+  // A number that is too high would have the log left out, with all that was answered since the last flush.
+  if (mBroken.opening != 0 && mBroken.endedFlush > mBroken.flush && !mInsists) return kErrorNeedsRecovery;
+  if (mWrites) return 0;
+  if (HasEnded(mFile, journal, mBroken)) mBroken.state = kIdle;
+  return mBroken.state == kIdle ? Error(0) : Error(kErrorPermission);
+}
+
+Error Settling::BringToDisk() const {
+  if (!mInsists && (LacksFlush() || (mNeedsJournal && !mBroken.fits))) return WithoutJournal(mFile);
+  if (mBroken.state == kIdle) CutRoomForPages(mFile);
+  return mWrites ? mFile.File::Flush(false) : Error(0);
+}
+
+// The usual one of a logged database goes on until its log has been read.
+Error Settling::CleanUp() const {
+  if (!mBroken.fits) {
+    HFlushJournal::MakeWayFor(mFile);
+  } else if (mBroken.opening == 0) {
     // Who insists may be another one than has the flush: it still counts.
-    if (!lacksFlush) error = ForgetJournal(file);
-    if (error == 0) Discard(usual.GetPath());
+    Error const error = LacksFlush() ? Error(0) : ForgetJournal(mFile);
+    if (error != 0) return error;
+    Discard(mUsual);
   }
   // Of a copy the original still needs it.
-  if (error == 0 && (missing == 0 || ReadOwner(spare) == file.GetFileIdentifier()))
-    static_cast<void>(DeleteSpare(spare));
-  return error;
+  if (mMissing == 0 || ReadOwner(mSpare) == mFile.GetFileIdentifier()) static_cast<void>(DeleteSpare(mSpare));
+  return 0;
+}
+
+}  // namespace
+
+Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool insists,
+                            HBLoggedOpening& logged) {
+  if (closedCleanly && !writes) return 0;
+  Settling settling(file, writes, insists);
+  if (!closedCleanly) return settling.Run(logged);
+  settling.DiscardAll();
+  return 0;
 }
 
 Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length) {
@@ -459,7 +530,8 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   return error == 0 ? file.File::Flush(false) : error;
 }
 
-// The forked process has all these pages in memory, but may be killed before it has written them, and has other uses for their blocks.
+// The forked process has all these pages in memory, but may be killed before it has written them, and has
+// other uses for their blocks.
 bool HFlushJournal::TakeOver(HBFile& file) {
   File made(JournalPath(file));  // by the parent since
   bool const isMade = !mFile && ReadOwner(made.GetPath()) == file.GetFileIdentifier();
