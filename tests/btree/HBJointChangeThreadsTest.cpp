@@ -61,6 +61,17 @@ public:
     EXPECT_EQ(another.Close(), 0);
     mFiles[i] = std::make_unique<HBFile>(former);
   }
+  // With its journal. The one that the flush begins with commits for it.
+  void MoveAway(std::size_t i) {
+    UniversalPath const path = GetPath(i);
+    UniversalPath const away = mTree.GetPath("away/" + std::to_string(i) + mName);
+    std::filesystem::create_directories(std::filesystem::path(away.StdioPath()).parent_path());
+    for (std::string const end : {"", ".flush"}) {
+      std::string const from = path.StdioPath() + end;
+      if (std::filesystem::exists(from)) std::filesystem::rename(from, away.StdioPath() + end);
+    }
+    mFiles[i] = std::make_unique<HBFile>(away);
+  }
   // Those that wait for others are in use for a moment, as by somebody who opens one of these.
   std::thread UseWaitingJournals() const {
     std::vector<std::unique_ptr<File>> used;
@@ -200,6 +211,30 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItWhenOneCannotSaySo) {
     files.Close();
   }
   EXPECT_EQ(files.OpenAndCount(0), 2);
+}
+
+// The others are opened without it, and it comes later.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenSomebodyMovesOneAway) {
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    for (std::size_t const away : {0, 2}) {
+      SCOPED_TRACE(testing::Message() << away << " is away, power cut at write " << at);
+      JointFiles files(at % 2 ? ".jkd12" : "/Data.jkd12");  // each in its folder, under one name
+      files.Put(1);
+      ASSERT_EQ(files[0].Flush(), 0);
+      {
+        FileFaults faults;
+        faults.CutPowerAt(FileFaults::kWrite, at);
+        files.Put(2);
+        static_cast<void>(files[1].Flush());
+        isReached = faults.GetCount(FileFaults::kWrite) >= at;
+        files.Close();
+      }
+      files.MoveAway(away);
+      int const count = files.OpenAndCount(away + 1);
+      EXPECT_TRUE(count == 2 || (isReached && count == 1)) << count;
+    }
+  }
 }
 
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {

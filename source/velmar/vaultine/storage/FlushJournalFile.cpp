@@ -327,7 +327,9 @@ Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned 
 void SettleJointFlush(UniversalPath const& path) {
   using Path = std::filesystem::path;
   JointFlush const own = ReadJointFlush(path);
+  if (own.number == 0) return;
   bool isCommitted = IsCommitted(own, path);
+  bool isAnyElsewhere = false;
   std::vector<UniversalPath> waiting;
   if (own.state == kWaits) waiting.push_back(path);
   Path const folder = Path(path.StdioPath()).parent_path();
@@ -337,15 +339,25 @@ void SettleJointFlush(UniversalPath const& path) {
     Path const moved = (folder / Path(named.StdioPath()).lexically_relative(former)).lexically_normal();
     UniversalPath beside = path;
     beside.SetName(named.GetName());
+    UniversalPath database = named;
+    database.SetName(named.GetBasename());
+    bool isHere = database.Exists();
     for (UniversalPath const& place : {UniversalPath(unistring::FromUTF8(moved.string())), beside, named}) {
       bool const isKnown = place == path || std::find(waiting.begin(), waiting.end(), place) != waiting.end();
       JointFlush const other = isKnown ? JointFlush() : ReadJointFlush(place);
+      // Others may have the same name as this one, each in its folder.
+      isHere = isHere || (place == path ? moved == path.StdioPath() : isKnown) || other.number == own.number;
       if (other.number != own.number) continue;
       isCommitted = isCommitted || IsCommitted(other, place);
       if (other.state == kWaits) waiting.push_back(place);
     }
+    isAnyElsewhere = isAnyElsewhere || !isHere;
   }
-  if (!isCommitted) return;
+  // One that somebody has moved away, or whose disk is not there yet, finds this when it is opened.
+  File note(Directory::GetLastingDirectory().MakeUniversalPath(ToDigits(own.number) + u".committed"));
+  if (isCommitted && isAnyElsewhere && note.Create() == 0 && note.Open(File::kPermissionRead) == 0)
+    static_cast<void>(note.Flush(true));  // before the journals that know it go
+  if (!isCommitted && !note.Exists()) return;
   for (UniversalPath const& place : waiting) CommitJointFlush(place);
 }
 
