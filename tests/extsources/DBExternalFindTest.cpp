@@ -8,6 +8,7 @@
 #include "DBFilterCalc.h"
 #include "DBFind.h"
 #include "DBPrivileges.h"
+#include "DBQuickFind.h"
 #include "DBRidList.h"
 #include "ExternalTables.h"
 #include "ScriptedSystem.h"
@@ -709,6 +710,25 @@ TEST_F(DBExternalFindTest, SaysWhyItKnowsNothing) {
     test.mends();
     for (auto const& question : questions) EXPECT_EQ(question.ask(), question.whole);
   }
+}
+
+// No record has or lacks what is looked for in a column that others have dropped.
+TEST_F(DBExternalFindTest, RefusesAColumnThatHasGone) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 5)");
+  HBSerialKey<5> const table = Import(u"t");
+  server.Run("ALTER TABLE shop.t DROP COLUMN v");
+  Source().SyncAllTables(nullptr);
+  for (char16_t const* const criterion : {u"5", u"="}) EXPECT_EQ(Find(table, u"v", criterion), "#102");
+
+  // Who looks everywhere looks in the others.
+  DBQuickFind everywhere(*file, file->GetLocale(), table);
+  for (char16_t const* const name : {u"v", u"id"}) {
+    DBFieldSpec spec;
+    EXPECT_EQ(spec.Set(*file, name, table), 0);
+    everywhere.AddFieldSpec(spec);
+  }
+  EXPECT_EQ(everywhere.ParseString(u"1"), 0);
+  EXPECT_EQ(DBResultSet::Create(*file, table)->Find(everywhere), 0);
 }
 
 // Also where the database can't look for it.

@@ -294,7 +294,8 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
   if (error == 0 && !mRelated.empty() && !mFind.GetIsLocalFind() && !found.IsClear())
     error = KeepWithRelated(*this, found, task);
   if (error != 0 && !(mMainClientOnly.IsEmpty() && mRelated.empty())) found.Clear();
-  if (error == kErrorCannotIndex && mFind.GetIgnoreNonIndexable()) error = 0;
+  bool const isUnsearchable = error == kErrorCannotIndex || error == kErrorNoField;  // or its column has gone
+  if (isUnsearchable && mFind.GetIgnoreNonIndexable()) error = 0;
   if (error == 0 && !task.Continue()) error = task.GetError();
   if (error == 0 && mOmits) {
     result.DiffRids(base, found);
