@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "../support/Killed.h"
 #include "MariaDB.h"
+#include "support/Digits.h"
 #include "support/Thread.h"
 
 namespace QNODBC {
@@ -101,6 +103,12 @@ TEST_F(ODBCQueryTest, TakesTheFirstResultThatHasColumns) {
   constexpr char16_t kSeveralStatements[] = u"DSN=shop;UID=root;OPTION=67108864";
   ASSERT_EQ(connection->Connect(nullptr, kSeveralStatements, {}, true, true), 0);
   EXPECT_EQ(Ask(u"CREATE TABLE t(id INT); INSERT INTO t VALUES(1), (2); SELECT * FROM t"), "1\n2\n");
+
+  // Others go on while it is read.
+  ODBCQuery query(*connection);
+  ASSERT_EQ(query.ExecuteDirect(u"SELECT 3; SELECT 4"), 0);
+  EXPECT_EQ(Ask(u"SELECT 5"), "5\n");
+  EXPECT_EQ(Rows(query), "3\n");
 }
 
 // Others go on with the connection.
@@ -171,6 +179,16 @@ TEST_F(ODBCQueryTest, KnowsWhichValuesWereRefused) {
   EXPECT_EQ(server.Ask("SELECT state, price, LENGTH(notes) FROM t"), "open\t1.3\t0\nopen\t1.3\t10000");
 }
 
+// It has none of the threads on which drivers have just worked.
+TEST_F(ODBCQueryTest, ConnectsInANewProcess) {
+  Ask(u"SELECT 1");
+  pid_t const child = StartProcess([] {
+    auto* const own = new ODBCConnection;
+    return own->Connect(nullptr, u"shop", {u"root", {}}, false, true) == 0 ? 0 : 1;
+  });
+  EXPECT_EQ(WaitForProcess(child), 0);
+}
+
 TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
   Ask(u"CREATE TABLE t(id INT PRIMARY KEY)");
 
@@ -217,6 +235,39 @@ TEST_F(ODBCQueryTest, LosesNoChangesUnnoticed) {
   EXPECT_EQ(server.Ask("SELECT * FROM t"), "1");
   EXPECT_EQ(connection->Commit(0), 0);
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM t"), "1,7");
+}
+
+// Nor does anybody wait for it for ever, whatever it was asked.
+TEST_F(ODBCQueryTest, GivesUpAServerThatStandsStill) {
+  Ask(u"CREATE TABLE t(id INT PRIMARY KEY)");
+  ODBCQuery query(*connection);
+  std::function<DBError()> const questions[] = {
+      [&] { return query.ExecuteDirect(u"SELECT 1"); },
+      [&] { return query.ExecuteDirect(u"INSERT INTO t VALUES(1)"); },
+      [&] { return query.PrepareAndExecute(u"SELECT ?", {u"1"}); },
+      [&] { return query.Columns(u"shop", {}, u"t", {}); },
+  };
+  std::uint32_t const patience = ODBCConnection::sPatience;
+  for (auto const& ask : questions) {
+    EXPECT_EQ(Ask(u"SELECT COUNT(*) FROM t"), "0\n");
+    ODBCConnection::sPatience = 50;
+    server.StandStill(true);
+    EXPECT_EQ(ask(), kErrorConnectionLost);
+    server.StandStill(false);
+    ODBCConnection::sPatience = patience;
+  }
+}
+
+// But for one that only takes long. A busy machine may need a while to see that others get answers.
+TEST_F(ODBCQueryTest, AwaitsWhatTakesLong) {
+  std::uint32_t const patience = ODBCConnection::sPatience;
+  DBError error = kErrorConnectionLost;
+  for (std::uint32_t wait = 50; error != 0 && wait < 20000; wait *= 4) {
+    ODBCConnection::sPatience = wait;
+    error = ODBCQuery(*connection).ExecuteDirect(u"SELECT SLEEP(" + ToDigits(wait * 5 / 2) + u" / 1000)");
+  }
+  EXPECT_EQ(error, 0);
+  ODBCConnection::sPatience = patience;
 }
 
 TEST_F(ODBCQueryTest, TellsWhyItRefuses) {

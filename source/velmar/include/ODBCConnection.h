@@ -105,7 +105,7 @@ public:
 
   // Before the second attempt to connect; each later wait is twice as long.
   static std::atomic<std::uint32_t> sFirstWait;  // milliseconds
-  // With a server that stands still while it connects or ends a transaction: then it counts as lost.
+  // With a server that stands still: then it counts as lost. Statements may take longer while it answers others.
   static std::atomic<std::uint32_t> sPatience;  // milliseconds
 
   class Closer;
@@ -124,8 +124,9 @@ private:
   DBError ApplyCommitMode();
   void Register();
   void Close();
-  bool IsDead() const;
-  DBError GetError(short handleType, void* handle, DBError const& without) const;
+  short Await(std::function<short()> const& call);  // of the driver, which has all that it needs
+  bool IsDead();
+  DBError GetError(short handleType, void* handle, DBError const& without);
   DBError ProcessExtendedError(unistring const& state, unistring const& message, long nativeError) const;
 
   mutable Velmar::ReentrantMutex mMutex;  // held while it connects and disconnects
@@ -133,7 +134,8 @@ private:
   std::uint32_t mOpening = 0;             // statements of an earlier one have gone with it
   std::int32_t mOpenStatements = 0;
   std::int64_t mLastUse = 0;
-  bool mWasAwaited = false;  // in vain, the last time
+  bool mWasAwaited = false;     // in vain, the last time
+  bool mStaysOnThread = false;  // what the driver does for this opening
 
   unistring mDataSource;
   Velmar::DBAuthenticationInfo mCredentials;

@@ -90,14 +90,17 @@ public:
 private:
   friend struct ODBCRequest;
   DBError AskHost(ODBCRequest const& request);
-  bool RunDriver(std::function<short()> const& call, short& result);
+  bool RunDriver(bool hasSeveral, std::function<short()> const& call, short& result);
   DBError Execute(std::function<DBError(bool&)> const& operation);
-  DBError AskCatalog(std::function<short()> const& function);
+  DBError AskCatalog(std::function<short(void*)> const& function);  // gets the statement
+  bool Prepare(unistring const& text);
+  bool MayHaveSeveral(unistring const& text) const;  // commands
+  bool NeedsCare(unistring const& text);
+  bool RefusesCommands(unistring const& text);
   bool IsReady(unistring const& statement) const;
   DBError GetErrorOf(unistring const& statement, bool& mayHaveRun) const;
   DBError SetupStatement();
   DBError SetupParameters(std::vector<unistring> const& values);
-  DBError PutLongValues(short& result);
   DBError SetupColumns(bool mayBind);
   DBError ReadValue(ODBCColumn& column, std::uint16_t number);
   DBError FixupMySQLTypes(unistring const& catalog, unistring const& table);
@@ -117,8 +120,8 @@ private:
   bool mHasFetched = false;
   DBError mFetchError;
   std::unique_ptr<ODBCBatch> mBatch;  // that a host has sent, in place of the statement
-  std::vector<std::unique_ptr<ODBCColumn>> mColumns;
-  std::vector<std::unique_ptr<ODBCColumn>> mParameters;
+  std::vector<std::shared_ptr<ODBCColumn>> mColumns;
+  std::vector<std::shared_ptr<ODBCColumn>> mParameters;
   std::map<unistring, int> mIndexes;
   std::unique_ptr<Velmar::DBData, Velmar::DBData::unique_ptr_deleter> mValue;
 };

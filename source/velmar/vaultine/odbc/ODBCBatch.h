@@ -14,7 +14,7 @@ namespace QNODBC {
 //   R             row R: for each column a byte that is 1 for NULL, else the value as a text; bytes are 0x and their digits
 class ODBCBatch {
 public:
-  using Columns = std::vector<std::unique_ptr<ODBCColumn>>;
+  using Columns = std::vector<std::shared_ptr<ODBCColumn>>;
 
   explicit ODBCBatch(ODBCConnection::DBMSType system)
       : mSystem(system), mOwn(new Velmar::HBTempPosition), mTop(*mOwn) {}

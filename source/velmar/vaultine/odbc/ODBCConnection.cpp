@@ -1,21 +1,17 @@
 #include "ODBCConnection.h"
 
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
-#include <system_error>
-#include <thread>
 
 #include "DBFileUser.h"
 #include "DBTaskKind.h"
 #include "support/ApplicationInfo.h"
 #include "support/Clock.h"
 #include "support/MemoryReserve.h"
-#include "support/SignalBlock.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/Unicode.h"
 #include "vaultine/odbc/ODBCHost.h"
+#include "vaultine/odbc/ODBCResultWatch.h"
 #include "vaultine/odbc/OdbcApi.h"
 
 namespace QNODBC {
@@ -72,35 +68,36 @@ void Free(SQLHDBC connection, bool rollsBack) {
 }
 
 // A driver waits for a server that stands still as long as it likes. So `call` has a thread of its own, and all that it needs. None
-// when it isn't back in time: then it goes on alone, and `tidyUp` follows it.
+// when it isn't back in time and `isThere` can't say that the server still answers: then it goes on alone, and `tidyUp` follows it.
 std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
-                                     std::function<void()> const& tidyUp) {
+                                     std::function<void()> const& tidyUp,
+                                     std::function<bool()> const& isThere = {}) {
+  using Clock = std::chrono::steady_clock;
   struct Call {
-    std::mutex mutex;
-    std::condition_variable changed;
-    std::optional<SQLRETURN> result;
-    bool isLeft = false;
+    ~Call() {
+      if (!isLeft) return;
+      MemoryReserve const reserve;  // there is nobody to tell
+      tidyUp();
+    }
+    std::function<void()> tidyUp;
+    SQLRETURN result = SQL_ERROR;
+    std::atomic<bool> isLeft{false};
   };
   auto const state = std::make_shared<Call>();
-  try {
-    SignalBlock const signals;
-    std::thread([state, call, tidyUp] {
-      MemoryReserve const reserve;  // this thread has nobody to tell
-      SQLRETURN const result = call();
-      std::unique_lock lock(state->mutex);
-      state->result = result;
-      state->changed.notify_all();
-      bool const isLeft = state->isLeft;
-      lock.unlock();
-      if (isLeft) tidyUp();
-    }).detach();
-  } catch (std::system_error const&) {
-    return call();  // there is no thread to be had
-  }
-  std::unique_lock lock(state->mutex);
-  state->changed.wait_for(lock, std::chrono::milliseconds(ODBCConnection::sPatience),
-                          [&] { return state->result.has_value(); });
-  state->isLeft = !state->result;
+  state->tidyUp = tidyUp;
+  std::chrono::milliseconds const patience(ODBCConnection::sPatience);
+  Clock::time_point end = Clock::now() + patience;
+  auto const isWanted = [&] {
+    if (Clock::now() < end) return true;
+    state->isLeft = !isThere || !isThere();
+    end = Clock::now() + patience;
+    return !state->isLeft;
+  };
+  auto const work = [state, call]() -> DBError {
+    state->result = call();
+    return 0;
+  };
+  if (DBError const error = ODBCResultWatch::Await(work, isWanted); error != 0) return std::nullopt;
   return state->result;
 }
 
@@ -193,9 +190,9 @@ DBError ODBCConnection::RunPlainly(char16_t const* statement) {
   SQLHSTMT handle = nullptr;
   if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, mHandle, &handle))) return kErrorNoStatement;
   DBError error;
-  if (!SQL_SUCCEEDED(SQLExecDirectW(handle, Units(statement), SQL_NTS)))
+  if (!SQL_SUCCEEDED(Await([=] { return SQLExecDirectW(handle, Units(statement), SQL_NTS); })))
     error = GetError(SQL_HANDLE_STMT, handle, kErrorStatementFailed);
-  SQLFreeHandle(SQL_HANDLE_STMT, handle);
+  if (mHandle) SQLFreeHandle(SQL_HANDLE_STMT, handle);
   return error;
 }
 
@@ -225,16 +222,18 @@ DBError ODBCConnection::TryConnect() {
     return kErrorNoConnection;
   }
   ++mOpening;
+  mStaysOnThread = false;
   SQLSetConnectAttrW(mHandle, SQL_ATTR_QUIET_MODE, nullptr, 0);  // no driver asks people anything
   auto const connect = [handle = mHandle, dataSource = mDataSource, credentials = mCredentials,
                         isString = mIsConnectionString] {
     unistring const& user = credentials.GetUserNameW();
     unistring const& password = credentials.GetPassword();
     Name const source(dataSource);
-    return isString ? SQLDriverConnectW(handle, nullptr, source.units, source.length, nullptr, 0, nullptr,
-                                        SQL_DRIVER_NOPROMPT)
-                    : SQLConnectW(handle, source.units, source.length, Units(user.c_str()), Name(user).length,
-                                  Units(password.c_str()), Name(password).length);
+    return isString
+               ? SQLDriverConnectW(handle, nullptr, source.GetUnits(), source.GetLength(), nullptr, 0,
+                                   nullptr, SQL_DRIVER_NOPROMPT)
+               : SQLConnectW(handle, source.GetUnits(), source.GetLength(), Units(user.c_str()),
+                             Name(user).GetLength(), Units(password.c_str()), Name(password).GetLength());
   };
   std::optional<SQLRETURN> const result = AwaitDriver(connect, [handle = mHandle] { Free(handle, false); });
   if (!result) {
@@ -290,12 +289,33 @@ void ODBCConnection::Close() {
               [] {});
 }
 
+// A statement may take long. So when the patience ends another connection shows whether the server still answers. Where it doesn't,
+// this one is lost.
+SQLRETURN ODBCConnection::Await(std::function<SQLRETURN()> const& call) {
+  if (!mHandle) return SQL_ERROR;
+  if (mStaysOnThread) return call();
+  auto const isThere = [this] {
+    ODBCConnection other;
+    other.mDataSource = mDataSource;
+    other.mCredentials = mCredentials;
+    other.mIsConnectionString = mIsConnectionString;
+    return other.TryConnect() != kErrorConnectionLost;
+  };
+  std::optional<SQLRETURN> const result = AwaitDriver(
+      call, [handle = mHandle, rollsBack = !mAutoCommit] { Free(handle, rollsBack); }, isThere);
+  if (!result) {
+    mHandle = nullptr;
+    mWasAwaited = true;
+  }
+  return result.value_or(SQL_ERROR);
+}
+
 DBError ODBCConnection::ApplyCommitMode() {
   auto const mode = static_cast<std::uintptr_t>(mAutoCommit ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
-  return SQL_SUCCEEDED(
-             SQLSetConnectAttrW(mHandle, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(mode), 0))
-             ? DBError()
-             : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
+  auto const apply = [handle = mHandle, mode] {
+    return SQLSetConnectAttrW(handle, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(mode), 0);
+  };
+  return SQL_SUCCEEDED(Await(apply)) ? DBError() : GetError(SQL_HANDLE_DBC, mHandle, kErrorStatementFailed);
 }
 
 DBError ODBCConnection::SetAutoCommitMode(long mode) {
@@ -361,7 +381,8 @@ bool ODBCConnection::GetODBCErrorDetail(long, unistring& messages, unistring& st
   }
 }
 
-DBError ODBCConnection::GetError(short handleType, void* handle, DBError const& without) const {
+DBError ODBCConnection::GetError(short handleType, void* handle, DBError const& without) {
+  if (!mHandle) return kErrorConnectionLost;
   unistring messages;
   unistring states;
   long number = 0;
@@ -372,11 +393,13 @@ DBError ODBCConnection::GetError(short handleType, void* handle, DBError const& 
 }
 
 // Drivers that lose their connection within a statement report all kinds of things, but know it when they are asked.
-bool ODBCConnection::IsDead() const {
-  SQLUINTEGER isDead = SQL_CD_FALSE;
-  return mHandle &&
-         SQL_SUCCEEDED(SQLGetConnectAttrW(mHandle, SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr)) &&
-         isDead == SQL_CD_TRUE;
+bool ODBCConnection::IsDead() {
+  if (!mHandle) return false;
+  auto const isDead = std::make_shared<SQLUINTEGER>(SQL_CD_FALSE);
+  SQLRETURN const result = Await([handle = mHandle, isDead] {
+    return SQLGetConnectAttrW(handle, SQL_ATTR_CONNECTION_DEAD, isDead.get(), 0, nullptr);
+  });
+  return !mHandle || (SQL_SUCCEEDED(result) && *isDead == SQL_CD_TRUE);
 }
 
 // A system that is not known yet, since the login failed, may be any.

@@ -46,11 +46,6 @@ unistring MakeLongEnough(unistring text) {
   return text;
 }
 
-bool Prepare(SQLHSTMT statement, unistring const& text) {
-  unistring const sent = MakeLongEnough(text);
-  return SQL_SUCCEEDED(SQLPrepareW(statement, Units(sent.c_str()), static_cast<SQLINTEGER>(sent.size())));
-}
-
 // Whether it may have several commands. Values have semicolons, too.
 bool HasSemicolon(unistring const& text) noexcept {
   char16_t quote = 0;
@@ -68,24 +63,6 @@ bool HasSemicolon(unistring const& text) noexcept {
   return quote != 0;  // one in a comment
 }
 
-// Whether MySQL gets several commands on a connection that takes one at a time. It refuses them, and the driver for MariaDB keeps the
-// connection locked then, too, unless it was only to prepare them. And it crashes when it is asked for more results of a command with others
-// in it, as for a trigger.
-bool NeedsCare(ODBCConnection const& connection, SQLHSTMT statement, unistring const& text) {
-  return connection.IsMySQL() && HasSemicolon(text) && !Prepare(statement, u"DO 1; DO 1");
-}
-
-// To prepare them does no harm. Afterwards the statement has the reason.
-bool RefusesCommands(SQLHSTMT statement, unistring const& text) {
-  constexpr long kNotPrepared = 1295;  // but run
-  if (Prepare(statement, text)) return false;
-  unistring messages;
-  unistring states;
-  long number = 0;
-  ODBCConnection::GetODBCErrorDetail(SQL_ERROR, messages, states, SQL_HANDLE_STMT, statement, number);
-  return number != kNotPrepared;
-}
-
 // One command has no other results behind one without columns.
 bool HasOnlyCount(SQLHSTMT statement, long& rows) {
   SQLSMALLINT columns = 0;
@@ -100,6 +77,23 @@ std::size_t FindPieceEnd(char16_t const* text, std::size_t begin, std::size_t le
   constexpr std::size_t kPiece = 1000;
   std::size_t const end = std::min(begin + kPiece, length);
   return end < length && Unicode::IsHighSurrogate(text[end - 1]) ? end - 1 : end;
+}
+
+// Still SQL_NEED_DATA: the driver doesn't say for which parameter.
+SQLRETURN PutLongValues(SQLHSTMT statement) {
+  SQLPOINTER token = nullptr;
+  SQLRETURN result;
+  while ((result = SQLParamData(statement, &token)) == SQL_NEED_DATA && token) {
+    auto& parameter = *static_cast<ODBCColumn*>(token);
+    auto* const text = static_cast<char16_t*>(parameter.GetBuffer());
+    std::size_t const length = static_cast<std::size_t>(parameter.GetBufferLength()) / sizeof(char16_t) - 1;
+    for (std::size_t begin = 0, end; begin < length; begin = end) {
+      end = FindPieceEnd(text, begin, length);
+      result = SQLPutData(statement, text + begin, static_cast<SQLLEN>((end - begin) * sizeof(char16_t)));
+      if (!SQL_SUCCEEDED(result)) return result;
+    }
+  }
+  return result;
 }
 
 }  // namespace
@@ -205,7 +199,8 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
     bool hasRun = false;
     DBError error = SetupStatement();
     if (error == 0) error = operation(hasRun);
-    if (error != kErrorConnectionLost || isAgain || !mConnection->IsAutoCommitEnabled()) return error;
+    bool const isOver = isAgain || !mConnection->IsAutoCommitEnabled() || mConnection->mWasAwaited;
+    if (error != kErrorConnectionLost || isOver) return error;
     Reset();
     DBError const failed = mConnection->Reconnect();  // also for the next one
     if (hasRun) return error;
@@ -213,10 +208,39 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
   }
 }
 
-// False when a guest's result is larger than his host has room for.
-bool ODBCQuery::RunDriver(std::function<short()> const& call, short& result) {
+bool ODBCQuery::Prepare(unistring const& text) {
+  return SQL_SUCCEEDED(mConnection->Await([statement = mHandle, sent = MakeLongEnough(text)] {
+    return SQLPrepareW(statement, Units(sent.c_str()), static_cast<SQLINTEGER>(sent.size()));
+  }));
+}
+
+bool ODBCQuery::MayHaveSeveral(unistring const& text) const {
+  return mConnection->IsMySQL() && HasSemicolon(text);
+}
+
+// Whether MySQL gets several commands on a connection that takes one at a time. It refuses them, and the driver for MariaDB keeps the
+// connection locked then, too, unless it was only to prepare them. And it crashes when it is asked for more results of a command with others
+// in it, as for a trigger.
+bool ODBCQuery::NeedsCare(unistring const& text) { return MayHaveSeveral(text) && !Prepare(u"DO 1; DO 1"); }
+
+// To prepare them does no harm. Afterwards the statement has the reason.
+bool ODBCQuery::RefusesCommands(unistring const& text) {
+  constexpr long kNotPrepared = 1295;  // but run
+  if (Prepare(text)) return false;
+  unistring messages;
+  unistring states;
+  long number = 0;
+  if (mConnection->mHandle)
+    ODBCConnection::GetODBCErrorDetail(SQL_ERROR, messages, states, SQL_HANDLE_STMT, mHandle, number);
+  return number != kNotPrepared;
+}
+
+// False when a guest's result is larger than his host has room for. MariaDB's driver keeps the connection for the thread that has begun
+// with several commands until their last result, or for ever when one fails: so they stay on this one, and all that follows them.
+bool ODBCQuery::RunDriver(bool hasSeveral, std::function<short()> const& call, short& result) {
   if (mIsOfGuest) ODBCResultWatch::Begin(mHandle);
-  result = call();
+  if (hasSeveral) mConnection->mStaysOnThread = true;
+  result = mConnection->Await(call);
   return !mIsOfGuest || ODBCResultWatch::End();
 }
 
@@ -239,19 +263,18 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
     return AskHost({ODBCRequest::kExecute, {statement, maxRows > 0 ? ToDigits(maxRows) : unistring()}});
   return Execute([&](bool& hasRun) -> DBError {
     if (!IsReady(statement)) return kErrorConnectionLost;
-    bool const needsCare = NeedsCare(*mConnection, mHandle, statement);
+    bool const needsCare = NeedsCare(statement);
     if (needsCare) {
-      if (RefusesCommands(mHandle, statement)) return GetError();
+      if (RefusesCommands(statement)) return GetError();
       if (DBError const error = SetupStatement(); error != 0) return error;
     }
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
-    auto const run = [&] {
-      unistring const text = MakeLongEnough(statement);
-      return SQLExecDirectW(mHandle, Units(text.c_str()), static_cast<SQLINTEGER>(text.size()));
+    auto const run = [handle = mHandle, text = MakeLongEnough(statement)] {
+      return SQLExecDirectW(handle, Units(text.c_str()), static_cast<SQLINTEGER>(text.size()));
     };
     SQLRETURN result = SQL_SUCCESS;
-    if (!RunDriver(run, result)) return kErrorOutOfMemory;
+    if (!RunDriver(!needsCare && MayHaveSeveral(statement), run, result)) return kErrorOutOfMemory;
     hasRun = HasRun(result);
     if (!hasRun) return GetErrorOf(statement, hasRun);
     if (needsCare && HasOnlyCount(mHandle, mRowCount)) return 0;
@@ -267,14 +290,16 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
                     values});
   DBError const error = Execute([&](bool& hasRun) -> DBError {
     if (!IsReady(statement)) return kErrorConnectionLost;
-    bool const needsCare = NeedsCare(*mConnection, mHandle, statement);
-    if (!Prepare(mHandle, statement)) return GetError();
+    bool const needsCare = NeedsCare(statement);
+    if (!Prepare(statement)) return GetError();
     if (DBError const wrong = SetupParameters(values); wrong != 0) return wrong;
+    auto const run = [handle = mHandle, parameters = mParameters] {  // whose texts the driver reads
+      SQLRETURN const result = SQLExecute(handle);
+      return result == SQL_NEED_DATA ? PutLongValues(handle) : result;
+    };
     SQLRETURN result = SQL_SUCCESS;
-    if (!RunDriver([&] { return SQLExecute(mHandle); }, result)) return kErrorOutOfMemory;
-    if (result == SQL_NEED_DATA) {
-      if (DBError const wrong = PutLongValues(result); wrong != 0) return wrong;
-    }
+    if (!RunDriver(!needsCare && MayHaveSeveral(statement), run, result)) return kErrorOutOfMemory;
+    if (result == SQL_NEED_DATA) return kErrorNoParameter;
     hasRun = HasRun(result) && !WasRefused(*mConnection, mHandle, result);
     if (needsCare && hasRun && HasOnlyCount(mHandle, mRowCount)) return 0;
     return hasRun ? SetupColumns(true) : GetErrorOf(statement, hasRun);
@@ -321,22 +346,6 @@ DBError ODBCQuery::SetupParameters(std::vector<unistring> const& values) {
                                         parameter.GetCType(), parameter.sqlType, characters, digits, place,
                                         parameter.GetBufferLength(), &parameter.indicator)))
       return GetError();
-  }
-  return 0;
-}
-
-DBError ODBCQuery::PutLongValues(short& result) {
-  SQLPOINTER token = nullptr;
-  while ((result = SQLParamData(mHandle, &token)) == SQL_NEED_DATA) {
-    if (!token) return kErrorNoParameter;
-    auto& parameter = *static_cast<ODBCColumn*>(token);
-    auto* const text = static_cast<char16_t*>(parameter.GetBuffer());
-    std::size_t const length = static_cast<std::size_t>(parameter.GetBufferLength()) / sizeof(char16_t) - 1;
-    for (std::size_t begin = 0, end; begin < length; begin = end) {
-      end = FindPieceEnd(text, begin, length);
-      result = SQLPutData(mHandle, text + begin, static_cast<SQLLEN>((end - begin) * sizeof(char16_t)));
-      if (!SQL_SUCCEEDED(result)) return 0;
-    }
   }
   return 0;
 }
@@ -431,7 +440,8 @@ DBError ODBCQuery::ReadValue(ODBCColumn& column, std::uint16_t number) {
 DBError ODBCQuery::Restart(unistring const& statement) {
   {
     LockMutex const lock(mConnection->mMutex);
-    bool const isOpen = mHandle && mColumnCount > 0 && mOpening == mConnection->mOpening;
+    bool const isOpen =
+        mHandle && mColumnCount > 0 && mConnection->mHandle && mOpening == mConnection->mOpening;
     if (isOpen && !mHasFetched) return 0;
     if (isOpen && mIsScrollable) {
       SQLRETURN const result = SQLFetchScroll(mHandle, SQL_FETCH_ABSOLUTE, 0);

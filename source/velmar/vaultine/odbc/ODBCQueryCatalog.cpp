@@ -100,9 +100,9 @@ unistring QuoteForMySQL(unistring const& name) {
 
 }  // namespace
 
-DBError ODBCQuery::AskCatalog(std::function<short()> const& function) {
+DBError ODBCQuery::AskCatalog(std::function<short(void*)> const& function) {
   return Execute([&](bool& hasRun) -> DBError {
-    hasRun = SQL_SUCCEEDED(function());
+    hasRun = SQL_SUCCEEDED(mConnection->Await([=, statement = mHandle] { return function(statement); }));
     return hasRun ? SetupColumns(true) : GetError();
   });
 }
@@ -118,8 +118,9 @@ DBError ODBCQuery::Tables(unistring const& types, unistring const& catalog, unis
     inSchema = schema.empty() && !table.empty() ? unistring(u"%") : EscapePattern(schema, escape);
   unistring const pattern = EscapePattern(table, escape);
   Name const c(inCatalog), s(inSchema), t(pattern), k(types);
-  return AskCatalog([&] {
-    return SQLTablesW(mHandle, c.units, c.length, s.units, s.length, t.units, t.length, k.units, k.length);
+  return AskCatalog([=](SQLHSTMT statement) {
+    return SQLTablesW(statement, c.GetUnits(), c.GetLength(), s.GetUnits(), s.GetLength(), t.GetUnits(),
+                      t.GetLength(), k.GetUnits(), k.GetLength());
   });
 }
 
@@ -135,11 +136,12 @@ DBError ODBCQuery::Columns(unistring const& catalog, unistring const& schema, un
   unistring const ofTable = convert(table);
   unistring const pattern = convert(column);
   Name const c(catalog), s(inSchema), t(ofTable), n(pattern);
-  return AskCatalog([&] {
+  return AskCatalog([=, isOracle = mConnection->IsOracle()](SQLHSTMT statement) {
     // It takes names for patterns here, unlike the rest of the session.
-    if (mConnection->IsOracle())
-      SQLSetStmtAttrW(mHandle, SQL_ATTR_METADATA_ID, reinterpret_cast<SQLPOINTER>(SQL_FALSE), 0);
-    return SQLColumnsW(mHandle, c.units, c.length, s.units, s.length, t.units, t.length, n.units, n.length);
+    if (isOracle)
+      SQLSetStmtAttrW(statement, SQL_ATTR_METADATA_ID, reinterpret_cast<SQLPOINTER>(SQL_FALSE), 0);
+    return SQLColumnsW(statement, c.GetUnits(), c.GetLength(), s.GetUnits(), s.GetLength(), t.GetUnits(),
+                       t.GetLength(), n.GetUnits(), n.GetLength());
   });
 }
 
@@ -148,8 +150,9 @@ DBError ODBCQuery::Statistics(unistring const& catalog, unistring const& schema,
   if (mConnection->IsRemoteConnection())
     return AskHost({ODBCRequest::kStatistics, {catalog, schema, table}, {0, unique, reserved}});
   Name const c(catalog), s(schema), t(table);
-  return AskCatalog([&] {
-    return SQLStatisticsW(mHandle, c.units, c.length, s.units, s.length, t.units, t.length, unique, reserved);
+  return AskCatalog([=](SQLHSTMT statement) {
+    return SQLStatisticsW(statement, c.GetUnits(), c.GetLength(), s.GetUnits(), s.GetLength(), t.GetUnits(),
+                          t.GetLength(), unique, reserved);
   });
 }
 
@@ -157,8 +160,10 @@ DBError ODBCQuery::PrimaryKeys(unistring const& catalog, unistring const& schema
   if (mConnection->IsRemoteConnection())
     return AskHost({ODBCRequest::kPrimaryKeys, {catalog, schema, table}});
   Name const c(catalog), s(schema), t(table);
-  return AskCatalog(
-      [&] { return SQLPrimaryKeysW(mHandle, c.units, c.length, s.units, s.length, t.units, t.length); });
+  return AskCatalog([=](SQLHSTMT statement) {
+    return SQLPrimaryKeysW(statement, c.GetUnits(), c.GetLength(), s.GetUnits(), s.GetLength(), t.GetUnits(),
+                           t.GetLength());
+  });
 }
 
 DBError ODBCQuery::SpecialColumns(short identifierType, unistring const& catalog, unistring const& schema,
@@ -168,9 +173,10 @@ DBError ODBCQuery::SpecialColumns(short identifierType, unistring const& catalog
                     {catalog, schema, table},
                     {static_cast<std::uint16_t>(identifierType), scope, nullable}});
   Name const c(catalog), s(schema), t(table);
-  return AskCatalog([&] {
-    return SQLSpecialColumnsW(mHandle, static_cast<SQLUSMALLINT>(identifierType), c.units, c.length, s.units,
-                              s.length, t.units, t.length, scope, nullable);
+  return AskCatalog([=](SQLHSTMT statement) {
+    return SQLSpecialColumnsW(statement, static_cast<SQLUSMALLINT>(identifierType), c.GetUnits(),
+                              c.GetLength(), s.GetUnits(), s.GetLength(), t.GetUnits(), t.GetLength(), scope,
+                              nullable);
   });
 }
 
@@ -238,9 +244,8 @@ DBError ODBCQuery::FixupMySQLTypes(unistring const& catalog, unistring const& ta
   if (!catalog.empty()) statement += QuoteForMySQL(catalog) + u".";
   statement += QuoteForMySQL(table);
   ODBCQuery description(*mConnection);
-  auto const ask = [&] {
-    return SQLExecDirectW(description.mHandle, Units(statement.c_str()),
-                          static_cast<SQLINTEGER>(statement.size()));
+  auto const ask = [statement](SQLHSTMT handle) {
+    return SQLExecDirectW(handle, Units(statement.c_str()), static_cast<SQLINTEGER>(statement.size()));
   };
   if (DBError const error = description.AskCatalog(ask); error != 0)
     return error == kErrorConnectionLost ? error : DBError();

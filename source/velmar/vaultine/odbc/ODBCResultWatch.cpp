@@ -1,5 +1,6 @@
 #include "vaultine/odbc/ODBCResultWatch.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -38,7 +39,10 @@ public:
   using Task = std::packaged_task<DBError()>;
 
   static DriverThreads& Get() {
-    static auto* const threads = new DriverThreads;  // some may still work when the process ends
+    static auto* threads = new DriverThreads;  // some may still work when the process ends
+    // A new process has none of them, and one of them may have had the mutex.
+    [[maybe_unused]] static int const hearsOfForks =
+        ::pthread_atfork(nullptr, nullptr, [] { threads = new DriverThreads; });
     return *threads;
   }
   void Run(Task task) {
@@ -53,6 +57,7 @@ public:
       }
     }
     mWaiting.push_back(std::move(task));
+    lock.unlock();
     mChanged.notify_one();
   }
 
@@ -85,9 +90,12 @@ DBError ODBCResultWatch::Await(std::function<DBError()> work, std::function<bool
   constexpr std::chrono::milliseconds kPause(20);
   auto const watch = std::make_shared<ODBCResultWatch>();
   DriverThreads::Task task([watch, work = std::move(work)]() mutable {
-    sOwn = watch.get();
+    // Where no thread is to be had, this one may have another work to go on with.
+    ODBCResultWatch* const outer = std::exchange(sOwn, watch.get());
     // What it holds goes before anybody hears that it is done: some drivers run no other statement before that.
-    return std::exchange(work, nullptr)();
+    DBError const error = std::exchange(work, nullptr)();
+    sOwn = outer;
+    return error;
   });
   std::future<DBError> answer = task.get_future();
   DriverThreads::Get().Run(std::move(task));

@@ -9,8 +9,8 @@
 
 namespace QNODBC {
 
-// What a host's driver does for a guest, on a thread of its own: it waits for a server that stands still as long as it likes. And it keeps
-// a whole result in memory, which may be longer than that of any host: it is stopped when little is left for others.
+// What a driver does, on a thread of its own: it waits for a server that stands still as long as it likes. And it keeps a whole result in
+// memory. That of a guest may be longer than the memory of any host: it is stopped when little is left for others.
 class ODBCResultWatch {
 public:
   // `work` has all that it needs: when nobody wants it any more it goes on alone, and this is 1413.

@@ -19,10 +19,10 @@ inline SQLWCHAR* Units(char16_t const* text) {
 // A text as argument, of which ODBC wants two. For the functions of the catalog "" is a name that nothing has, and no name a
 // null pointer.
 struct Name {
-  explicit Name(Velmar::unistring const& text)
-      : units(text.empty() ? nullptr : Units(text.c_str())), length(static_cast<SQLSMALLINT>(text.size())) {}
-  SQLWCHAR* units;
-  SQLSMALLINT length;
+  explicit Name(Velmar::unistring const& name) : text(name) {}
+  SQLWCHAR* GetUnits() const { return text.empty() ? nullptr : Units(text.c_str()); }
+  SQLSMALLINT GetLength() const { return static_cast<SQLSMALLINT>(text.size()); }
+  Velmar::unistring text;
 };
 
 }  // namespace QNODBC
