@@ -21,6 +21,7 @@
 #include "DBQuery.h"
 #include "DBQueryProgramRunner.h"
 #include "DBSortSpec.h"
+#include "DBTaskKind.h"
 #include "DBValueList.h"
 #include "DBValueListIter.h"
 #include "JoinProgram.h"
@@ -127,6 +128,37 @@ protected:
     ASSERT_EQ(schema.Commit(), 0);
   }
 };
+
+// Also when he comes between the two steps: the records are found before they are added up.
+TEST_F(DBRelatedRecordsTest, TotalsHaveWhatSomebodyPutsInThePlaceOfARecord) {
+  struct Replacing : TaskHandler {
+    Replacing() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Replacing() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kSorting && replace) std::exchange(replace, nullptr)();
+      return true;
+    }
+    std::function<void()> replace;
+  };
+  orders = sales.base;
+  AddTotal(u"Turnover", u"Sum");
+  SortSales();
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  Replacing sorting;
+  sorting.replace = [&] {
+    DBTransaction both;
+    DBRecordCursor sale(*second, sales.base, HBSerialKey<9>(2));
+    EXPECT_EQ(sale.Delete(both), 0);
+    EXPECT_EQ(sale.Create(both), 0);
+    EXPECT_EQ(PutIn(sales, sale, both, {{u"Who", u"Ann"}, {u"Sum", u"2"}}), 0);
+    EXPECT_EQ(both.Commit(), 0);
+  };
+  EXPECT_EQ(Evaluate(customers, ann, u"Sales::Turnover"), "7");
+  EXPECT_TRUE(AreGuests() || !sorting.replace);
+}
 
 TEST_F(DBRelatedRecordsTest, FormulasReadWhatIsRelated) {
   std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});

@@ -19,6 +19,7 @@
 #include "vaultine/records/DBSummary.h"
 #include "vaultine/records/FirstRecord.h"
 #include "vaultine/records/MissedValues.h"
+#include "vaultine/records/RelatedMoment.h"
 #include "vaultine/records/TransactionRecords.h"
 #include "vaultine/schema/DBFormerRows.h"
 #include "vaultine/schema/DBTableFacts.h"
@@ -615,16 +616,23 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
 DBError DBRecordCursor::GetRelatedData(DBData& value, DBFieldSpec const& spec, DBField const& field,
                                        unsigned parts, std::uint16_t options) const {
   std::unique_ptr<DBCursor> related;
-  return ReadFound(related, [&] {
-    DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
-    if (error != 0) return error;
-    // What a record is to keep waits for all that it is made of.
-    if (!HasAccessFlag(kEvaluatingDependents))
-      related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
-    if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
-    DBError const loss = GetLoss(related->GetTableProxy());
-    return loss != 0 ? loss : DBError(kErrorNoRecord);
-  });
+  auto const read = [&] {
+    return ReadFound(related, [&] {
+      DBError const error = DBCursorValues::GetShownRelated(*this, spec.GetTableKey(), related);
+      if (error != 0) return error;
+      // What a record is to keep waits for all that it is made of.
+      if (!HasAccessFlag(kEvaluatingDependents))
+        related->SetAccessFlags(mFlags & DBRelatedSet::kAcceptsDeferred);
+      if (related->IsValidRowKey()) return related->GetData(value, spec, field, parts, options);
+      DBError const loss = GetLoss(related->GetTableProxy());
+      return loss != 0 ? loss : DBError(kErrorNoRecord);
+    });
+  };
+  if (field.GetFieldType() != DBField::kSummary) return read();
+  // The records are found before they are added up. When somebody puts others in their place in between, half of his commit would count.
+  HBSerialKey<5> const way[] = {mTable, spec.GetTableKey()};
+  return ReadBetweenCommits(mAliasFileUser->GetTableProxy(spec.GetTableKey()), *mAliasFileUser, way, true,
+                            read);
 }
 
 DBError DBRecordCursor::LoadGlobalValue(DBData& value, HBAbstractKey const& key, DBDataType type,

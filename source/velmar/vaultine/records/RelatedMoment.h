@@ -134,8 +134,8 @@ class FindsOnce : public ThreadScope<FindsOnce> {};
 // Reads until no commit comes in between. In a busy file there is always one more, and at last they have to wait: for a large set only
 // when it is read within some five seconds, since a commit gives up after ten.
 template <class Read>
-DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> way,
-                        bool isLarge, Read const& read) {
+DBError ReadBetweenCommits(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> way,
+                           bool isLarge, Read const& read) {
   constexpr int kAttempts = 4;
   constexpr std::uint32_t kMostBefore = 15000;  // milliseconds, of all attempts but the last
   Tick const start = Tick::CurrentTick();
@@ -143,10 +143,19 @@ DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::span<
   for (int attempt = 1;; ++attempt) {
     if (attempt == kAttempts && (!isLarge || start.DiffCurrentmSecs() < kMostBefore)) silence.emplace(table);
     RelatedMoment const moment(table, names, way);
-    FindsOnce const once;
     DBError const error = read();
     if (error != 0 || attempt == kAttempts || !moment.IsOver()) return error;
   }
+}
+
+// The same for who reads nothing but what lies on the way.
+template <class Read>
+DBError ReadAtOneMoment(DBTableProxy const& table, DBFileUser& names, std::span<HBSerialKey<5> const> way,
+                        bool isLarge, Read const& read) {
+  return ReadBetweenCommits(table, names, way, isLarge, [&] {
+    FindsOnce const once;
+    return read();
+  });
 }
 
 }  // namespace Velmar
