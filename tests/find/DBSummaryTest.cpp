@@ -376,6 +376,8 @@ TEST_F(DBSummaryTest, RunningTotalsBeginAnewWhereOtherTablesSay) {
 TEST_F(DBSummaryTest, TotalsOfSortedRecordsFollowWhatOthersDeleteAndReplace) {
   AddTotalOf(sales, u"SoFar", u"Sum", DBField::SummaryDef::kRunning | DBField::SummaryDef::kGrouped, u"Who");
   AddTotalOf(sales, u"Total", u"Sum");
+  orders = sales.base;
+  AddTotal(u"All", u"Sum", DBField::SummaryDef::kList);
   for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
   DBSession other;
   std::shared_ptr<DBFileUser> const second = OpenSecond(other);
@@ -391,6 +393,59 @@ TEST_F(DBSummaryTest, TotalsOfSortedRecordsFollowWhatOthersDeleteAndReplace) {
   EXPECT_EQ(Get(last, sales, u"SoFar"), "5");
   Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"2"}});
   EXPECT_EQ(Get(last, sales, u"Total"), "7");
+  DBField const total = FieldOf(last, u"Total");
+  DBData ofGroup;
+  EXPECT_EQ(last.GetData(ofGroup, DBFieldSpec(sales.alias, total.GetKey()), total, DBData::kAllParts, 1), 0);
+  EXPECT_EQ(ofGroup.GetAsNumber(), FixPt(7));
+  EXPECT_EQ(Get(last, sales, u"All"), "1\r4\r2");
+}
+
+// Also when he comes while the places of the groups are looked for.
+TEST_F(DBSummaryTest, GroupsHaveWhatSomebodyPutsInThePlaceOfARecord) {
+  struct Replacing : TaskHandler {
+    Replacing() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Replacing() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task& task) override {
+      if (task.GetKind() == kSorting && times != 0) --times, replace();
+      return true;
+    }
+    int times = 0;
+    std::function<void()> replace;
+  };
+  AddTotalOf(sales, u"Total", u"Sum");
+  for (char16_t const* const sum : {u"1", u"2", u"4"}) Add(sales, {{u"Who", u"Ann"}, {u"Sum", sum}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(other);
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  DBRecordCursor const first(sorted, HBSerialKey<9>(1));
+  DBSortSpec order;
+  order.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(sales.alias, FieldOf(first, u"Who").GetKey())});
+  ASSERT_EQ(sorted->Sort(order), 0);
+  Change(*second, sales, 3, {{u"Who", u"ann"}});
+  Replacing sorting;
+  sorting.times = 2;
+  HBSerialKey<9> replaced(2);
+  sorting.replace = [&] {
+    DBTransaction both;
+    DBRecordCursor sale(*second, sales.base, replaced);
+    EXPECT_EQ(sale.Delete(both), 0);
+    EXPECT_EQ(sale.Create(both), 0);
+    EXPECT_EQ(PutIn(sales, sale, both, {{u"Who", u"Ann"}, {u"Sum", u"2"}}), 0);
+    EXPECT_EQ(both.Commit(), 0);
+    replaced = sale.GetRowKey();
+  };
+  EXPECT_EQ(Evaluate(first, sales, u"GetSummary ( Total ; Who )"), "7");
+  EXPECT_EQ(sorting.times, 0);
+
+  // But none that isn't in the set.
+  auto const few = DBResultSet::Create(*file, sales.alias, KNull, false);
+  for (HBSerialKey<9> const& row : {HBSerialKey<9>(1), replaced}) few->AddRow(DBRow(row));
+  ASSERT_EQ(few->Sort(order), 0);
+  Change(*second, sales, 1, {{u"Who", u"ann"}});
+  sorting.times = 2;
+  sorting.replace = [&] { Change(*second, sales, 3, {{u"Who", sorting.times == 0 ? u"Ann" : u"ANN"}}); };
+  EXPECT_EQ(Evaluate(DBRecordCursor(few, HBSerialKey<9>(1)), sales, u"GetSummary ( Total ; Who )"), "3");
+  EXPECT_EQ(sorting.times, 0);
 }
 
 // A formula has its own occurrence of the table, and the set may be that of another one.

@@ -495,7 +495,9 @@ std::shared_ptr<DBSortTree const> DBRowSet::GetOrderOfValues() {
   } const sorting{mIsSortingValues};
   auto sorted = std::make_shared<DBSortTree>(*this, mSortSpec);
   Task task(kSorting, Task::kCancellable, 0, 0);
-  if (sorted->Build(*mSortedRows, task) != 0) return nullptr;
+  DBTempRidList rows(mFileUser);  // also those of which the set hasn't heard yet
+  rows.Copy(GetRowIdList());
+  if (sorted->Build(rows, task) != 0) return nullptr;
   mValuesOrder = std::move(sorted);
   mValuesVersion = std::move(version);
   return mValuesOrder;

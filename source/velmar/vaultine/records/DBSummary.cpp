@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <deque>
+#include <iterator>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "DBDataArg.h"
@@ -37,7 +39,14 @@ struct Places {
   std::shared_ptr<DBSortTree const> order;
   std::int64_t first = 0;
   std::int64_t end = 0;
+  bool isSure = true;  // else others have changed records meanwhile, and these may stand elsewhere
 };
+
+void AddMissing(std::vector<std::uint64_t>& rows, std::vector<std::uint64_t> const& all) {
+  std::unordered_set<std::uint64_t> const placed(rows.begin(), rows.end());
+  std::copy_if(all.begin(), all.end(), std::back_inserter(rows),
+               [&](std::uint64_t each) { return !placed.contains(each); });
+}
 
 }  // namespace
 
@@ -222,9 +231,9 @@ public:
   // All records of the group to which the cursor's belongs. `note` gets each of them, behind its values.
   template <class Note>
   DBError AddGroup(std::uint16_t level, Totals& totals, Note&& note) {
-    Places const places = FindGroup(level);
+    Places const places = FindGroupAtMoment(level);
     mNeedsOrder = mSummary.type == SummaryDef::kList || (level != kGrand && level != kRecord);
-    SetGroup(mTarget, places.order ? kGrand : level);
+    SetGroup(mTarget, places.order && places.isSure ? kGrand : level);
     return Walk(
         [&](DBRecordCursor const& row) {
           if (!IsInGroup(row)) return true;
@@ -329,27 +338,61 @@ private:
     HBSerialKey<9> row;
     for (std::int64_t place = places.first; place < places.end && places.order->GetRow(place, row); ++place)
       rows.push_back(row.GetValue());
-    if (places.order) return rows;
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
     DBRowSet const& set = *mRow.GetRowSet();
+    bool const hasAll = set.IsMasterSet();
+    if (places.order && places.isSure) return rows;
+    if (places.order) {
+      std::vector<std::uint64_t> changed;
+      former->AddTo(changed);
+      std::erase_if(changed, [&](std::uint64_t each) {
+        return !hasAll && !set.GetRowIdList().IsSet(HBSerialKey<9>(each));
+      });
+      AddMissing(rows, changed);
+      return rows;
+    }
     bool const isSorted = set.GetRowOrder() != DBRowSet::kUnsorted;
-    bool const takesAll = set.IsMasterSet() && !(isSorted && mNeedsOrder);
-    if (isSorted && takesAll) {  // the order lacks those of which the set hasn't heard yet
+    auto const walk = [&] {
+      std::vector<std::uint64_t> walked;
+      mRow.GetBegin();
+      mRow.BeginIteration();
+      while (mRow.GetNext()) walked.push_back(mRow.GetRowKey().GetValue());
+      mRow.EndIteration();
+      return walked;
+    };
+    if (isSorted && hasAll) {
       DBRidListIter all(set.GetRowIdList());
       while (all.NextRid(row)) rows.push_back(row.GetValue());
     } else {
-      mRow.GetBegin();
-      mRow.BeginIteration();
-      while (mRow.GetNext()) rows.push_back(mRow.GetRowKey().GetValue());
-      mRow.EndIteration();
+      rows = walk();
     }
-    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
-    if (former && takesAll) {  // some may have gone since
+    if (former && hasAll) {  // some may have gone since
       former->Follow(true);
       former->AddTo(rows);
       std::sort(rows.begin(), rows.end());
       rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
     }
-    return rows;
+    if (!isSorted || !hasAll || !mNeedsOrder) return rows;
+    // The order lacks those of which the set hasn't heard yet. They will stand at its end.
+    std::vector<std::uint64_t> ordered = walk();
+    AddMissing(ordered, rows);
+    return ordered;
+  }
+
+  void BeginMoment() {
+    if (std::exchange(mHasBegun, true)) return;
+    mMoment.Add(mRow);
+    mMoment.Begin(mAttempt);
+  }
+  // Where somebody has changed records since the moment began, their values tell whether they belong to the group.
+  Places FindGroupAtMoment(std::uint16_t level) {
+    BeginMoment();
+    Places places = FindGroup(level);
+    DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
+    if (!places.order || !former) return places;
+    former->Follow(true);
+    places.isSure = !former->HasAny();
+    return places.isSure || !former->Find(mTarget.GetRowKey().GetValue()) ? std::move(places) : Places();
   }
 
   // Through all records of the set, or those that stand at some places, as they are at one moment: nobody's commit counts by half.
@@ -357,10 +400,7 @@ private:
   DBError Walk(Visit&& visit, Places const& places = {}) {
     constexpr std::size_t kFewRows = 200;
     if (!mTarget.GetRecordFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
-    if (!std::exchange(mHasBegun, true)) {
-      mMoment.Add(mRow);
-      mMoment.Begin(mAttempt);
-    }
+    BeginMoment();
     StopWatch const stop;
     std::vector<std::uint64_t> const rows = ListRows(places);
     std::optional<Task> task;
