@@ -1007,6 +1007,58 @@ TEST(HBFileCrashTest, NobodyCommitsWhereNoFlushCouldBegin) {
   EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));
 }
 
+// The folder of a file has no room for more than there is. Other disks have.
+struct SmallDisk : FileWatcher {
+  explicit SmallDisk(UniversalPath const& path)
+      : folder(std::filesystem::path(path.StdioPath()).parent_path()), size(Count()) {
+    sWatcher = this;
+  }
+  ~SmallDisk() override { WatchedCall::EndWatch(); }
+  std::uintmax_t Count() const {
+    std::uintmax_t sum = 0;
+    for (auto const& each : std::filesystem::directory_iterator(folder)) sum += each.file_size();
+    return sum;
+  }
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& written) override {
+    auto const path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
+    struct stat file;
+    if (operation != kWrite || path.parent_path() != folder || ::fstat(descriptor, &file) != 0) return 0;
+    std::int64_t const more = offset + static_cast<std::int64_t>(written) - file.st_size;
+    return more > 0 && Count() + static_cast<std::uintmax_t>(more) > size ? ENOSPC : 0;
+  }
+  void After(Operation, int) override {}
+  std::filesystem::path const folder;
+  std::atomic<std::uintmax_t> size;
+};
+
+class SmallDiskTest : public testing::Test {
+protected:
+  SmallDiskTest() { cache.SetFlushDelay(1000); }
+  void Put(std::uint32_t values) {
+    std::string const value(900, 'v');
+    HBPosition at(&file, HBKey<2>(5));
+    while (values-- != 0) at.Put(HBSerialKey<9>(++last), value.data(), 900);
+  }
+
+  TreeFile const engine;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HBFile file{engine.GetPath("small.jkd12")};
+  std::uint32_t last = 0;
+};
+
+// Nobody can delete anything until a flush has room.
+TEST_F(SmallDiskTest, AFlushThatWasPutBackNeedsNoMoreRoomThanBefore) {
+  ASSERT_EQ(file.CreateOpen(), 0);
+  ASSERT_TRUE(cache.TakeRoomToFlush(file, 2 << 20));
+  SmallDisk disk(file.GetPath());
+  Put(1800);
+  EXPECT_EQ(cache.Harden(file), 0);  // in the journal
+  Put(1200);
+  EXPECT_EQ(cache.Harden(file), kErrorDiskFull);
+  disk.size += 3 << 19;
+  EXPECT_EQ(cache.Harden(file), 0);
+}
+
 // Of 200 steps the file has 100.
 bool TakeStepsInPause(HBFile& file) {
   if (file.CreateOpen() != 0) return false;

@@ -115,7 +115,7 @@ bool HFlushJournal::Renew() {
   if (isDone) FileDrafts::CopyRights(path, anew);
   isDone = isDone && file->Open(File::kPermissionReadWrite) == 0 && mFile->CopyData(*file, 0, nullptr) == 0;
   auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
-  for (Images const* const images : {&mAside, &mTaken}) {
+  for (Images const* const images : {&mAside, &mTaken, &mLeft}) {
     for (auto const& [page, image] : *images) {
       if (image.memory || image.isSpare) continue;
       isDone = isDone && ReadWhole(*file, block.get(), kBlock, std::int64_t{kBlock} * image.block) &&
@@ -262,6 +262,7 @@ void HFlushJournal::ForgetAll() {
   std::lock_guard lock(mMutex);
   mAside.clear();
   mTaken.clear();
+  mLeft.clear();
   ForgetRest();
   mFreeBlocks.clear();
   mEnd = 1;
@@ -471,24 +472,21 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   bool isWritten = write(0);
   for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock + 1; ++at)
     isWritten = write(at);
-  std::vector<std::pair<std::uint32_t, Image>> moved;
+  Images moved;
   for (auto const& [page, image] : mTaken) {
     std::uint32_t const at = static_cast<std::uint32_t>(moved.size()) + 1;
     isWritten = isWritten && ReadBlocks(image, block.get(), 1) &&
                 (image.memory || CheckSum(0, block.get(), kBlock) == image.check) && write(at);
     if (!isWritten) break;
-    moved.emplace_back(page, Image{at, CheckSum(0, block.get(), kBlock), nullptr, true});
+    moved.emplace(page, Image{at, CheckSum(0, block.get(), kBlock), nullptr, true});
   }
   if (!isWritten) {
     static_cast<void>(spare->Close());
     static_cast<void>(place.Delete());
     return false;
   }
-  for (auto& [page, image] : moved) {
-    Image& old = mTaken[page];
-    GiveBack(old);
-    old = std::move(image);
-  }
+  if (!mSpare) mTaken.swap(mLeft);
+  mTaken = std::move(moved);
   LeadToSpare(place);
   mSpare = std::move(spare);
   mWorks = true;
@@ -500,6 +498,7 @@ void HFlushJournal::DropSpare() {
   static_cast<void>(mSpare->Close());
   static_cast<void>(DeleteSpare(mSpare->GetPath()));
   mSpare.reset();
+  mTaken = std::exchange(mLeft, {});
 }
 
 std::uint32_t HFlushJournal::GetEnd() const {
@@ -680,12 +679,6 @@ void HFlushJournal::PutBack() {
   mJoint.clear();
   // It may have said already that it is committed.
   if (mFile && !mIdle) static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
-  for (auto& [page, image] : mTaken) {
-    if (!image.isSpare) continue;
-    auto memory = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
-    static_cast<void>(ReadBlocks(image, memory.get(), 1));  // it was written a moment ago
-    image = {0, 0, std::move(memory)};
-  }
   DropSpare();
   mAside.merge(mTaken);
   for (auto const& [page, image] : mTaken) GiveBack(image);

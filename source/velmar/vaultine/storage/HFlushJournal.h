@@ -206,6 +206,7 @@ private:
   mutable std::shared_mutex mMutex;  // all below; held shared while a block is read, so that it stays
   Images mAside;                     // since the last flush
   Images mTaken;                     // of the flush under way
+  Images mLeft;                      // the same here, while it is elsewhere: it may have to come back
   std::vector<std::uint32_t> mFreeBlocks;
   std::vector<std::uint32_t> mBlocksOfRest;  // free once another flush has taken its place
   std::uint32_t mEnd = 1;
