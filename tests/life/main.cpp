@@ -30,7 +30,8 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 constexpr int kStepsOfALife = 500;
-constexpr unsigned kSecondsOfAStep = 300;  // then somebody stands still
+// Then somebody stands still. With the thread sanitizer, 200 have passed while others had the machine, and all went on.
+constexpr unsigned kSecondsOfAStep = 900;
 
 struct Step {
   std::size_t person;
