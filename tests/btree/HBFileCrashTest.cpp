@@ -1046,6 +1046,16 @@ protected:
   std::uint32_t last = 0;
 };
 
+// Were it to stay in the journal, nobody could open the file any more.
+TEST_F(SmallDiskTest, TheFileHasRoomForWhatIsCommitted) {
+  ASSERT_EQ(file.CreateOpen(), 0);
+  ASSERT_TRUE(cache.TakeRoomToFlush(file, 4 << 20));  // which its journal keeps
+  SmallDisk const disk(file.GetPath());
+  while (last < 4000 && cache.TakeRoomToFlush(file, 0, 4000)) Put(3);
+  EXPECT_GT(last, 1000);
+  EXPECT_EQ(file.Flush(), 0);
+}
+
 // Nobody can delete anything until a flush has room.
 TEST_F(SmallDiskTest, AFlushThatWasPutBackNeedsNoMoreRoomThanBefore) {
   ASSERT_EQ(file.CreateOpen(), 0);

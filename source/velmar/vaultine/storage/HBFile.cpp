@@ -299,6 +299,7 @@ std::vector<HBFile::ChangedPage> HBFile::TakeChangedPages() {
     MutexHolder lock(mChangedFramesMutex);
     frames.swap(mChangedFrames);
     mFillsCache = false;
+    mPagesToFlush += static_cast<std::uint32_t>(frames.size());
   }
   std::vector<ChangedPage> pages;
   pages.reserve(frames.size());

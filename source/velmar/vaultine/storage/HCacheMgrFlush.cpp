@@ -227,6 +227,12 @@ public:
   void Leave() { mJournal.LeaveFlush(mFile, GetLengthOfTree()); }
   void CutLater() { mJournal.SetHasTail(true); }  // by the next one
 
+  // That a flush has yet to bring to the journal.
+  static std::uint32_t CountWaiting(HBFile& file) {
+    MutexHolder const lock(file.mChangedFramesMutex);
+    return file.mPagesToFlush + static_cast<std::uint32_t>(file.mChangedFrames.size());
+  }
+
 private:
   void ReleaseFile() {
     if (std::exchange(mHoldsFile, false)) mFile.WriterRelease();
@@ -495,7 +501,10 @@ void HCacheMgr::Flush::RenewEndAtRest() {
 // After an error nothing has begun. On a full disk the pages stay as changed as they were.
 Error HCacheMgr::Flush::Mark() {
   mPages = mFile.TakeChangedPages();
-  if (mPages.empty() && !(mIsAtRest ? mJournal.HasNewsAside() : mJournal.HasPagesAside())) return 0;
+  if (mPages.empty() && !(mIsAtRest ? mJournal.HasNewsAside() : mJournal.HasPagesAside())) {
+    mFile.mPagesToFlush = 0;
+    return 0;
+  }
   std::uint32_t before = 0;
   Error error = mIsAtRest ? Error(0) : mFile.DoFirstWrite();
   // Nothing is written yet, so that a fault which passes costs nothing.
@@ -506,7 +515,10 @@ Error HCacheMgr::Flush::Mark() {
   } else if (error != 0) {
     mFile.ForceClose(error);
   }
-  if (error != 0) return error;
+  if (error != 0) {
+    mFile.mPagesToFlush = 0;
+    return error;
+  }
 
   if (mIsAtRest) {
     mJournal.Begin(before, mFile.GetSCN(), mJournal.GetEndedFlush(), true);
@@ -579,8 +591,11 @@ bool HCacheMgr::Flush::TakeRoom() {
   if (!mFile.IsOpen() || mIsAtRest) return true;
   std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t const end = mLength ? mLength : mJournal.GetEnd();
-  return end <= before ||
-         mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull;
+  auto const take = [&] {
+    return mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull;
+  };
+  return end <= before || take() ||
+         (mJournal.GiveRoomToFile([this] { return CountWaiting(mFile); }) && take());
 }
 
 // As above.
@@ -642,6 +657,7 @@ void HCacheMgr::Flush::Discard() {
     frame->ClearDirty();
     frame->Unpin();
   }
+  mFile.mPagesToFlush = 0;
   mJournal.ForgetAll();
 }
 
@@ -662,14 +678,9 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
     return false;
   // Some disks have no room for what takes the place of something else either, and then no flush could begin.
   if (file.IsOpen() && file.IsOwn() && file.DoFirstWrite(true) == kErrorDiskFull) return false;
-  auto const count = [](std::uint64_t size) { return static_cast<std::uint32_t>(size / HPage::kBlockSize); };
-  std::uint32_t waiting = file.mPagesToFlush;
-  {
-    MutexHolder const lock(file.mChangedFramesMutex);
-    waiting += static_cast<std::uint32_t>(file.mChangedFrames.size());
-  }
   HBTranLogManager* const log = file.TLManager();
-  return file.mFlushJournal->TakeRoomToFlush(waiting, count(changed), count(made), kept) &&
+  return file.mFlushJournal->TakeRoomToFlush([&file] { return Flush::CountWaiting(file); }, changed, made,
+                                             kept) &&
          (!log || log->HasRoom(changed, made));
 }
 

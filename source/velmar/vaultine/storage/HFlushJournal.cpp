@@ -266,25 +266,45 @@ void HFlushJournal::ForgetAll() {
   ForgetRest();
   mFreeBlocks.clear();
   mEnd = 1;
+  mMade = mMadeBefore = 0;
+  mBehind = 0;
   mTableBlocks = 0;
   mHasTail = false;
   CountPages();
 }
 
-// What others fill a disk with comes between two flushes. There is always some more than is wanted, for pages that nobody has counted.
-bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t changed, std::uint32_t made,
+std::uint32_t HFlushJournal::CountComing(Count const& countWaiting) const {
+  // Whoever lets go of what he has kept has changed his pages by then.
+  std::uint32_t const others = *mKeptRoom;
+  return others + countWaiting();
+}
+
+// What others fill a disk with comes between two flushes. New pages come into the file, too: were there no room for them they would stay here,
+// and nobody could open the file any more. There is always some more than is wanted, for pages that nobody has counted.
+bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t changed, std::uint64_t made,
                                     std::shared_ptr<void>* kept) {
   constexpr std::uint32_t kMore = 64;
-  std::uint32_t const coming = changed + made;
+  auto const coming = static_cast<std::uint32_t>((changed + made) / kBlock);
   std::lock_guard lock(mMutex);
-  std::uint32_t const pages = waiting + coming + *mKeptRoom;
-  std::uint32_t const wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore;
+  std::uint32_t const pages = CountComing(countWaiting) + coming;
+  std::uint32_t wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore;
+  if (made != 0) {
+    std::uint64_t const most = 2 * (mMade + made) / kBlock;  // as pages are at least half full
+    wanted += mBehind + static_cast<std::uint32_t>(std::min<std::uint64_t>(pages + mTaken.size(), most));
+  }
   if (kept) {
     *mKeptRoom += coming;
     *kept = {nullptr, [room = mKeptRoom, coming](void*) { *room -= coming; }};
   }
-  if (wanted <= mRoom || !mDatabase.IsOwn()) return true;
-  if (!mDatabase.IsOpen()) return true;  // its last flush may wait where another journal would be made
+  bool const isThere = wanted <= mRoom || TakeRoom(wanted);
+  if (isThere) mMade += made;
+  return isThere;
+}
+
+bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
+  constexpr std::uint32_t kMore = 64;  // for those who come next
+  // The last flush of a closed one may wait where another journal would be made.
+  if (!mDatabase.IsOwn() || !mDatabase.IsOpen()) return true;
   bool const isMade = !mFile;
   if (!IsReady()) return !mIsDiskFull;
   // The file is marked as changed by now. A daemon whose parent ends before the next flush would look through
@@ -297,12 +317,17 @@ bool HFlushJournal::TakeRoomToFlush(std::uint32_t waiting, std::uint32_t changed
   if (mFile->GetEOF(size) != 0) return true;
   mRoom = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
   if (wanted <= mRoom) return true;
-  // New pages come into the file, too. Were there no room for them they would stay here, and nobody could open the file any more.
-  std::int64_t const end = std::int64_t{kBlock} * (wanted + kMore);
-  Error const error = mFile->TakeRoom(std::int64_t{kBlock} * mRoom, end + std::int64_t{kBlock} * made);
-  if (error != 0) return error != kErrorDiskFull;
-  if (made != 0) static_cast<void>(mFile->SetEOF(end));
-  mRoom = wanted + kMore;
+  Error const error = mFile->TakeRoom(std::int64_t{kBlock} * mRoom, std::int64_t{kBlock} * (wanted + kMore));
+  if (error == 0) mRoom = wanted + kMore;
+  return error != kErrorDiskFull;
+}
+
+bool HFlushJournal::GiveRoomToFile(Count const& countWaiting) {
+  std::lock_guard lock(mMutex);
+  std::uint32_t const pages = CountComing(countWaiting);
+  std::uint32_t const wanted = mEnd + pages + CountTableBlocks(mCount + pages);
+  if (!mFile || wanted >= mRoom || mFile->SetEOF(std::int64_t{kBlock} * wanted) != 0) return false;
+  mRoom = wanted;
   return true;
 }
 
@@ -381,6 +406,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mWaits = false;
   mMayHaveCommitted = false;
   mLengthBefore = length;
+  mMadeBefore = mMade;
   mSCN = scn;
   mIsDiskFull = false;
   mFlush = number;
@@ -680,6 +706,9 @@ void HFlushJournal::PutBack() {
   // It may have said already that it is committed.
   if (mFile && !mIdle) static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
   DropSpare();
+  mMade -= std::exchange(mMadeBefore, 0);
+  mBehind = 0;
+  for (auto const& [page, image] : mTaken) mBehind += page >= mLengthBefore;
   mAside.merge(mTaken);
   for (auto const& [page, image] : mTaken) GiveBack(image);
   mTaken.clear();
@@ -773,6 +802,8 @@ Error HFlushJournal::End() {
   mSaved = mSCN;
   std::lock_guard lock(mMutex);
   mFlushing = false;
+  mMade -= std::exchange(mMadeBefore, 0);
+  mBehind = 0;
   DropSpare();
   for (auto const& [page, image] : mTaken) GiveBack(image);
   GiveBackTable();

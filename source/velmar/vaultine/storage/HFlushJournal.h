@@ -81,10 +81,13 @@ public:
   void TakePagesAside();
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
-  // Here, for the pages that wait for a flush, and for those that somebody is about to change: he may keep it until then. False on a full
-  // disk alone: after other errors a flush finds another way.
-  bool TakeRoomToFlush(std::uint32_t waiting, std::uint32_t changed, std::uint32_t made,
+  using Count = std::function<std::uint32_t()>;
+  // Here, for the pages that wait for a flush, and for those that somebody is about to change: he may keep it until then. For new ones there
+  // is as much once more, which the flush gives to a file that has no room to grow. False on a full disk alone: after other errors a flush
+  // finds another way.
+  bool TakeRoomToFlush(Count const& countWaiting, std::uint64_t changed, std::uint64_t made,
                        std::shared_ptr<void>* kept);
+  bool GiveRoomToFile(Count const& countWaiting);
   std::uint32_t GetEnd() const;  // behind its last page
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
   // back, or when it has left its usual place, and the step that others have in common with it: then all of
@@ -177,6 +180,8 @@ private:
   bool MayGoWithout() const noexcept {
     return !mIsDiskFull && mOpening == 0 && !mHasRest && (!mIsAtRest || !mFile);
   }
+  std::uint32_t CountComing(Count const& countWaiting) const;
+  bool TakeRoom(std::uint32_t wanted);
   std::uint32_t TakeBlocks(std::uint32_t count);
   std::uint32_t TakeBlocksOfTable(std::uint32_t count);
   void GiveBack(std::uint32_t block) { (mHasRest ? mBlocksOfRest : mFreeBlocks).push_back(block); }
@@ -213,6 +218,9 @@ private:
   std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
   std::shared_ptr<std::atomic<std::uint32_t>> const mKeptRoom =
       std::make_shared<std::atomic<std::uint32_t>>(0);  // of that; who keeps it may outlive this
+  std::uint64_t mMade = 0;        // bytes that somebody has entered, or is about to, since the last flush,
+  std::uint64_t mMadeBefore = 0;  // and when the one under way began
+  std::uint32_t mBehind = 0;      // pages behind the end of the file that were put back
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
