@@ -367,10 +367,11 @@ TEST_F(HostTest, GuestsHearThatThereIsNoRoomForWhatFollowsTheirFields) {
 }
 
 TEST_F(HostTest, GuestsKeepTablesThatTheirHostHasNoRoomToDelete) {
-  // Written one by one, since their host has taken the room for one of them already.
-  for (std::uint64_t const row : {1, 2}) {
+  // Written one by one, since their host has taken the room for some of them already.
+  for (int i = 0; i < 4; ++i) {
     DBTransaction changes;
-    DBRecordCursor order(*file, orders, HBSerialKey<9>(row));
+    DBRecordCursor order(*file, orders);
+    ASSERT_EQ(order.Create(changes), 0);
     ASSERT_EQ(Put(order, changes, u"Customer", unistring(1'000'000, u'x')), 0);
     ASSERT_EQ(changes.Commit(), 0);
     ASSERT_EQ(file->GetMainFile()->Flush(), 0);
@@ -390,7 +391,7 @@ TEST_F(HostTest, GuestsKeepTablesThatTheirHostHasNoRoomToDelete) {
     remote->GetHost()->NoteEdited(*remote, orders);
     EXPECT_EQ(change.End(), 8510);
   }
-  EXPECT_EQ(GetOrders(*remote).size(), 2u);
+  EXPECT_EQ(GetOrders(*remote).size(), 6u);
   EXPECT_EQ(schema.Commit(), 0);
   file->FollowSchema();
   EXPECT_FALSE(file->GetTableCatalog().TableExists(orders));

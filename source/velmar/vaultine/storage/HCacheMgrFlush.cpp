@@ -594,8 +594,8 @@ bool HCacheMgr::Flush::TakeRoom() {
   auto const take = [&] {
     return mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull;
   };
-  return end <= before || take() ||
-         (mJournal.GiveRoomToFile([this] { return CountWaiting(mFile); }) && take());
+  auto const countWaiting = [this] { return CountWaiting(mFile); };
+  return end <= before || take() || mJournal.GiveRoomToFile(end - before, countWaiting, take);
 }
 
 // As above.

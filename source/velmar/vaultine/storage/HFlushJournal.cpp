@@ -322,13 +322,19 @@ bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
   return error != kErrorDiskFull;
 }
 
-bool HFlushJournal::GiveRoomToFile(Count const& countWaiting) {
+// No more than that, which others would take.
+bool HFlushJournal::GiveRoomToFile(std::uint32_t wanted, Count const& countWaiting,
+                                   std::function<bool()> const& take) {
   std::lock_guard lock(mMutex);
   std::uint32_t const pages = CountComing(countWaiting);
-  std::uint32_t const wanted = mEnd + pages + CountTableBlocks(mCount + pages);
-  if (!mFile || wanted >= mRoom || mFile->SetEOF(std::int64_t{kBlock} * wanted) != 0) return false;
-  mRoom = wanted;
-  return true;
+  std::uint32_t const least = mEnd + pages + CountTableBlocks(mCount + pages);
+  std::uint32_t const rest = std::max(least, mRoom - std::min(mRoom, wanted));
+  if (!mFile || rest >= mRoom || mFile->SetEOF(std::int64_t{kBlock} * rest) != 0) return false;
+  std::uint32_t const before = std::exchange(mRoom, rest);
+  if (take()) return true;
+  // What is changed next has to have room here.
+  if (mFile->TakeRoom(std::int64_t{kBlock} * rest, std::int64_t{kBlock} * before) == 0) mRoom = before;
+  return false;
 }
 
 // --- A flush -----------------------------------------------------------------------------------------------
