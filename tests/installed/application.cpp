@@ -1,9 +1,12 @@
+#include "DBAuthenticationInfo.h"
+#include "DBSortSpec.h"
 #include "HostInfo.h"
 #include "IPAddress.h"
 #include "Impersonator.h"
 #include "RCNetworkStack.h"
 #include "VaultineController.h"
 #include "support/ApplicationInfo.h"
+#include "support/ByteBuffer.h"
 #include "support/FixPt.h"
 #include "support/Locale.h"
 #include "vaultine/locks/DBLockError.h"
@@ -67,8 +70,21 @@ static bool ReachesOthers() {
          IPAddress::IsAddressOneOfMine(u"localhost") && !Impersonator(u"anna", u"").Impersonate({});
 }
 
+// Exporting a class does nothing for the operators beside it.
+static bool Compares() {
+  DBSortSpec byName, byPrice;
+  byName.Add(
+      DBSortSpec::Entry(DBSortSpec::Entry::kAscending, DBFieldSpec(HBSerialKey<5>(129), HBSerialKey<5>(1))));
+  byPrice.Add(
+      DBSortSpec::Entry(DBSortSpec::Entry::kAscending, DBFieldSpec(HBSerialKey<5>(129), HBSerialKey<5>(2))));
+  return byName == DBSortSpec(byName) && !(byName == byPrice) && byName < byPrice &&
+         ByteBuffer("ab", 2) == ByteBuffer("ab", 2) &&
+         !(DBAuthenticationInfo(u"anna", u"") == DBAuthenticationInfo(u"ben", u""));
+}
+
 int main() {
   Locale const english(Locale::kEnglish);
   FixPt const sum = FixPt(u"0.1", english) + FixPt(u"0.2", english);
-  return sum.AsUnistring(english) == u"0.3" && HearsOfOthers() && SetsTheCache() && ReachesOthers() ? 0 : 1;
+  if (sum.AsUnistring(english) != u"0.3" || !Compares()) return 1;
+  return HearsOfOthers() && SetsTheCache() && ReachesOthers() ? 0 : 1;
 }

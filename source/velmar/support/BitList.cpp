@@ -125,7 +125,7 @@ std::uint32_t BitList::FindDownFrom(std::uint32_t number) const noexcept {
   return kNone;
 }
 
-bool operator==(BitList const& a, BitList const& b) noexcept {
+VELMAR_EXPORT bool operator==(BitList const& a, BitList const& b) noexcept {
   if (a.mCount != b.mCount) return false;
   std::size_t const blocks = std::min(a.mBlocks.size(), b.mBlocks.size());
   std::uint32_t same = 0;

@@ -126,7 +126,7 @@ Error ByteBuffer::SetWindowSize(std::uint32_t size) {
   return 0;
 }
 
-bool operator==(ByteBuffer const& a, ByteBuffer const& b) {
+VELMAR_EXPORT bool operator==(ByteBuffer const& a, ByteBuffer const& b) {
   if (a.mSize != b.mSize) return false;
   for (std::uint64_t offset = 0; offset < a.mSize;) {
     unsigned char const* partA = nullptr;

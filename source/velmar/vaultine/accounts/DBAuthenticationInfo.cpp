@@ -171,7 +171,7 @@ void DBAuthenticationInfo::SetToUserNamePassword(unistring const& name, unistrin
 }
 
 // Only logins by name differ among each other.
-bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) noexcept {
+VELMAR_EXPORT bool operator==(DBAuthenticationInfo const& a, DBAuthenticationInfo const& b) noexcept {
   DBAuthenticationInfo::AuthTypes const type = a.GetType();
   if (type != b.GetType()) return false;
   return type != DBAuthenticationInfo::kNameAndPassword ||

@@ -34,7 +34,7 @@ DBCalc::Ptr DBCalc::DeepCopy() const {
   return copy;
 }
 
-bool operator==(DBCalc const& a, DBCalc const& b) {
+VELMAR_EXPORT bool operator==(DBCalc const& a, DBCalc const& b) {
   std::vector<std::pair<DBCalc const*, DBCalc const*>> open{{&a, &b}};
   while (!open.empty()) {
     auto const [left, right] = open.back();

@@ -346,7 +346,7 @@ std::uint64_t DBBitmap::PrevRow(std::uint64_t row) const noexcept {
   return mFirst + word * 32 + 31 - static_cast<std::uint32_t>(std::countl_zero(bits));
 }
 
-std::ostream& operator<<(std::ostream& stream, DBBitmap const& bitmap) {
+VELMAR_EXPORT std::ostream& operator<<(std::ostream& stream, DBBitmap const& bitmap) {
   for (std::uint32_t word = 0; word < DBBitmap::kWords; ++word) {
     for (std::uint32_t bit = 0; bit < 32; ++bit) {
       stream << (bitmap.Bits(word) >> bit & 1 ? 'X' : '-');

@@ -118,7 +118,7 @@ void DBField::ClearCachedData() {
   DBSchemaMember::ClearCachedData();
 }
 
-bool operator==(DBField const& a, DBField const& b) noexcept {
+VELMAR_EXPORT bool operator==(DBField const& a, DBField const& b) noexcept {
   return a.GetKey() == b.GetKey() && a.GetFieldCatalog().GetKey() == b.GetFieldCatalog().GetKey() &&
          &a.GetFileUser() == &b.GetFileUser();
 }

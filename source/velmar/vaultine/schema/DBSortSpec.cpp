@@ -16,12 +16,12 @@ namespace Velmar {
 // A field reference is its table's key, its own key and its repetition in 2 bytes; a key is the byte of its
 // length and its bytes. No entries and no flags are 00 00 00 00.
 
-bool operator==(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
+VELMAR_EXPORT bool operator==(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
   return a.mField == b.mField && a.mSummary == b.mSummary && a.mValueList == b.mValueList &&
          a.mOrder == b.mOrder && a.mLocale == b.mLocale;
 }
 
-bool operator<(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
+VELMAR_EXPORT bool operator<(DBSortSpec::Entry const& a, DBSortSpec::Entry const& b) noexcept {
   if (!(a.mField == b.mField)) return a.mField < b.mField;
   if (!(a.mSummary == b.mSummary)) return a.mSummary < b.mSummary;
   if (int const order = a.mValueList.Compare(b.mValueList)) return order < 0;
@@ -92,7 +92,7 @@ CRC DBSortSpec::GetCRC() const {
 
 void DBSortSpec::GetCRCKey(HBAbstractKey& key) const { key.Set(GetCRC().GetBytes(), CRC::kSize); }
 
-bool operator<(DBSortSpec const& a, DBSortSpec const& b) noexcept {
+VELMAR_EXPORT bool operator<(DBSortSpec const& a, DBSortSpec const& b) noexcept {
   return a.mEntries == b.mEntries ? a.mFlags < b.mFlags : a.mEntries < b.mEntries;
 }
 

@@ -312,7 +312,7 @@ void HBInt32Key::SetValue(std::uint32_t value) noexcept {
   Set(bytes, 4);
 }
 
-bool operator<(HBCompositeKey const& a, HBCompositeKey const& b) noexcept {
+VELMAR_EXPORT bool operator<(HBCompositeKey const& a, HBCompositeKey const& b) noexcept {
   return std::lexicographical_compare(a.mKeys.begin(), a.mKeys.end(), b.mKeys.begin(), b.mKeys.end(),
                                       [](auto const& x, auto const& y) { return x.Compare(y) < 0; });
 }
