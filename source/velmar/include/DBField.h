@@ -36,7 +36,7 @@ public:
     kEnterConstant = 0x04,
     kEnterCalculation = 0x08,
     kEnterLastVisited = 0x10,
-    kAlwaysEvaluate = 0x20,  // also when all fields that the formula reads are empty
+    kAlwaysEvaluate = 0x20,  // also when all that it reads is empty: else Count ( Loans::Day ) is never 0
     kEntryOption6 = 0x40,
     kReplaceExisting = 0x80,
     kFixedEntry = 0x100,  // for applications to heed: the engine lets the value be changed

@@ -13,6 +13,9 @@ namespace Velmar {
 // The file of a killed program needs the log when it is opened next, and so does a copy of it. The folder has to outlive the process,
 // also where that runs in a container. Without the log the answer is 802, by 20405, and without the journal beside the file
 // ("Shop.jkd12.flush") 805. If they are lost for good, HBFile::kOpenForceClean and DBDamagedFile get what was there a second or so before.
+//
+// A backup that takes the place of such a file needs neither. What the replaced file would need stays there as "NUMBER.flush", for whoever
+// has kept that file, and can be deleted with it.
 class VELMAR_EXPORT HBTranLogManagerMain {
 public:
   static HBTranLogManagerMain& instance();

@@ -12,6 +12,8 @@
 // 2025-01-27, whatever the file's language: DBData::SetLocale gives single values its form. Dates are written so, too, DATE '2025-01-27': a
 // text that isn't, as in Born > '1/27/2025', compares with no date, and nothing is found.
 //
+// An index has no name of its own: CREATE INDEX ON Members (Phone), and DROP INDEX ON Members (Phone).
+//
 // Texts are compared and ordered by their code units; for people, sort a DBResultSet. A field without a value is like nothing: NOT LIKE 'A%'
 // takes it, while <> 'A' and NOT IN ('A') don't.
 //
