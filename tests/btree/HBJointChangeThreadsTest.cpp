@@ -115,6 +115,19 @@ private:
   std::array<std::unique_ptr<HBFile>, 3> mFiles;
 };
 
+// Breaks off the flush of a second change at each moment in turn, until it answers that there was none.
+void ExpectAllOrNoneAtEach(char const* what, std::function<bool(JointFiles&, int at)> const& breakOff) {
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(testing::Message() << what << " " << at);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Flush(), 0);
+    isReached = breakOff(files, at);
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
 // At each write and each sync of the flush in turn. What only fails once takes nothing away.
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhateverTheirDiskDoes) {
   for (int const error : {0, EIO, ENOSPC}) {
@@ -682,43 +695,29 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenOnlyAnotherDiskHasRoom) {
     std::string const folder;
     int left;
   };
-  bool isReached = true;
-  for (int at = 1; isReached; ++at) {
-    SCOPED_TRACE(testing::Message() << "full at write " << at);
-    JointFiles files;
-    files.Put(1);
-    ASSERT_EQ(files[0].Flush(), 0);
-    {
-      NoRoom disk(files.GetFolder(), at);
-      files.Put(2);
-      static_cast<void>(files[1].Flush());
-      isReached = disk.left == 0;
-      disk.CutPower();
-      files.Close();
-    }
-    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
-  }
+  ExpectAllOrNoneAtEach("full at write", [](JointFiles& files, int at) {
+    NoRoom disk(files.GetFolder(), at);
+    files.Put(2);
+    static_cast<void>(files[1].Flush());
+    bool const isReached = disk.left == 0;
+    disk.CutPower();
+    files.Close();
+    return isReached;
+  });
 }
 
 // It has said there that it is committed, but neither that nor a new journal gets to the disk. Then the process is killed.
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneHasToGoElsewhere) {
-  bool isReached = true;
-  for (int at = 1; isReached; ++at) {
-    SCOPED_TRACE(testing::Message() << "killed at write " << at);
-    JointFiles files;
-    files.Put(1);
-    ASSERT_EQ(files[0].Flush(), 0);
-    {
-      FileFaults faults;
-      for (int const sync : {3, 4}) faults.Fail(FileFaults::kFlush, sync, EIO);
-      faults.Fail(FileFaults::kWrite, at, EIO, true);
-      files.Put(2);
-      static_cast<void>(files[1].Flush());
-      isReached = faults.GetCount(FileFaults::kWrite) >= at;
-      files.Close();
-    }
-    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
-  }
+  ExpectAllOrNoneAtEach("killed at write", [](JointFiles& files, int at) {
+    FileFaults faults;
+    for (int const sync : {3, 4}) faults.Fail(FileFaults::kFlush, sync, EIO);
+    faults.Fail(FileFaults::kWrite, at, EIO, true);
+    files.Put(2);
+    static_cast<void>(files[1].Flush());
+    bool const isReached = faults.GetCount(FileFaults::kWrite) >= at;
+    files.Close();
+    return isReached;
+  });
 }
 
 // The journal of one has failed for a moment and went to another disk. Then all disks fail for good, while the first one commits for all.
@@ -731,22 +730,15 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneCannotTakeItBa
     }
     int left;
   };
-  bool isReached = true;
-  for (int at = 1; isReached; ++at) {
-    SCOPED_TRACE(testing::Message() << "dead from sync " << at);
-    JointFiles files;
-    files.Put(1);
-    ASSERT_EQ(files[0].Flush(), 0);
-    {
-      Dying disks(at);
-      disks.Fail(FileFaults::kWrite, 2, EIO);
-      files.Put(2);
-      static_cast<void>(files[1].Flush());
-      isReached = disks.left == 0;
-      files.Close();
-    }
-    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
-  }
+  ExpectAllOrNoneAtEach("dead from sync", [](JointFiles& files, int at) {
+    Dying disks(at);
+    disks.Fail(FileFaults::kWrite, 2, EIO);
+    files.Put(2);
+    static_cast<void>(files[1].Flush());
+    bool const isReached = disks.left == 0;
+    files.Close();
+    return isReached;
+  });
 }
 
 // Its journal fails while it is about to lose the mark of a clean close, and the power goes before the disk has that.
