@@ -312,6 +312,24 @@ TEST(HBCompactTest, OthersWorkInTheFileWhileItsUserIsAsked) {
   }
 }
 
+// An application that is about to end may stop all that asks it. A large file would take long to open then, since it is verified.
+TEST(HBCompactTest, ClosesAFileWithALittleToFreeWithoutAsking) {
+  struct Stopper : TaskHandler {
+    bool Continue(Task&) override { return false; }
+  } stopper;
+  TreeFile file;
+  HBPosition root(file.Get(), KNull);
+  std::string const value(900, 'v');
+  for (int i = 1; i <= 400; ++i) root.Put(HBSerialKey<9>(i), value.data(), 900);
+  for (int i = 1; i <= 100; ++i) root.Delete(HBSerialKey<9>(i));
+  ASSERT_FALSE(file->IsFreeListClear());
+  Thread::CurrentThread()->SetTaskHandler(&stopper);
+  EXPECT_EQ(file->Close(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  file->SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+  EXPECT_EQ(file->Open(File::kPermissionReadWrite), 0);
+}
+
 TEST(HBCompactTest, EndsWhenTheFileIsClosedMeanwhile) {
   struct Closer : TaskHandler {
     bool Continue(Task&) override {

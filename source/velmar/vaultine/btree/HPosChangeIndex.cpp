@@ -323,10 +323,12 @@ Error HPosChange::MovePage(std::uint32_t from, std::uint32_t to) {
 // a look at it that nobody has interrupted.
 Error HPosChange::RemoveFreePages(HBFile& file, Task* task) {
   constexpr std::uint32_t kPagesAtOnce = 16;
+  // Moved without asking: a file whose close is stopped gets verified.
+  constexpr std::uint32_t kLittle = 64;
   std::uint32_t moved = 0;
   std::uint32_t written = 0;
   for (std::uint32_t used = 0;;) {
-    if (task && !task->Continue(moved)) return kErrorCancelled;
+    if (task && moved >= kLittle && !task->Continue(moved)) return kErrorCancelled;
     if (Error const error = task ? WriteNowAndThen(file, moved, written) : Error(0); error != 0) return error;
     FileLock const lock(&file);
     if (!file.IsOpen()) return kErrorFileNotOpen;
