@@ -256,6 +256,20 @@ TEST_F(ODBCQueryTest, GivesUpAServerThatStandsStill) {
     server.StandStill(false);
     ODBCConnection::sPatience = patience;
   }
+
+  // Of a transaction the rest goes with what came before.
+  ASSERT_EQ(connection->SetAutoCommitMode(0), 0);
+  Ask(u"INSERT INTO t VALUES(2)");
+  ODBCConnection::sPatience = 50;
+  server.StandStill(true);
+  EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(3)"), kErrorConnectionLost);
+  server.StandStill(false);
+  ODBCConnection::sPatience = patience;
+  EXPECT_EQ(query.ExecuteDirect(u"INSERT INTO t VALUES(4)"), kErrorConnectionLost);
+  EXPECT_EQ(connection->Commit(0), kErrorConnectionLost);
+  Ask(u"INSERT INTO t VALUES(5)");
+  EXPECT_EQ(connection->Commit(0), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "5");
 }
 
 // But for one that only takes long. A busy machine may need a while to see that others get answers.

@@ -263,6 +263,7 @@ DBError ODBCConnection::GetNativeConnection(void*& handle) {
   DBError error;
   if (!mHandle) {
     if (mDataSource.empty()) return kErrorNoConnection;  // Connect has not been called
+    if (mHasLostChanges) return kErrorConnectionLost;    // the rest would be saved without them
     error = LoopConnect();
     if (error == 0) error = ApplyCommitMode();
     if (error == 0) error = SetupConnection();
@@ -283,6 +284,7 @@ void ODBCConnection::Disconnect(bool force, bool onlyIfIdle) {
 
 // Its statements go with it.
 void ODBCConnection::Close() {
+  mHasLostChanges = false;
   SQLHDBC const handle = std::exchange(mHandle, nullptr);
   if (!handle) return;
   AwaitDriver([handle, rollsBack = !mAutoCommit] { return Free(handle, rollsBack), SQLRETURN{SQL_SUCCESS}; },
@@ -306,6 +308,7 @@ SQLRETURN ODBCConnection::Await(std::function<SQLRETURN()> const& call) {
   if (!result) {
     mHandle = nullptr;
     mWasAwaited = true;
+    mHasLostChanges = !mAutoCommit;
   }
   return result.value_or(SQL_ERROR);
 }
@@ -322,8 +325,9 @@ DBError ODBCConnection::SetAutoCommitMode(long mode) {
   LockMutex const lock(mMutex);
   if (mHosted)
     return mHosted->Do(mode == 1 ? ODBCHostedConnection::kAutoCommit : ODBCHostedConnection::kManualCommit);
-  mAutoCommit = mode == 1;
-  return mHandle ? ApplyCommitMode() : DBError();  // the next connection begins with it
+  mAutoCommit = mode == 1;  // the next connection begins with it, too
+  if (mHandle) return ApplyCommitMode();
+  return std::exchange(mHasLostChanges, false) ? kErrorConnectionLost : 0;
 }
 
 DBError ODBCConnection::Commit(short completionType) {
@@ -331,8 +335,10 @@ DBError ODBCConnection::Commit(short completionType) {
   if (mHosted)
     return mHosted->Do(completionType == SQL_COMMIT ? ODBCHostedConnection::kCommit
                                                     : ODBCHostedConnection::kRollback);
-  if (!mHandle)
+  if (!mHandle) {
+    mHasLostChanges = false;
     return completionType == SQL_COMMIT && !mAutoCommit ? DBError(kErrorConnectionLost) : DBError();
+  }
   // Others are refused meanwhile what a commit of this engine holds.
   std::optional<SQLRETURN> const result = AwaitDriver(
       [handle = mHandle, completionType] { return SQLEndTran(SQL_HANDLE_DBC, handle, completionType); },
