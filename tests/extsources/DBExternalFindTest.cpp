@@ -729,6 +729,14 @@ TEST_F(DBExternalFindTest, RefusesAColumnThatHasGone) {
   }
   EXPECT_EQ(everywhere.ParseString(u"1"), 0);
   EXPECT_EQ(DBResultSet::Create(*file, table)->Find(everywhere), 0);
+
+  // And who looks for a record by its number names none.
+  DBFinder number(DBFieldSpec(table, KNull), DBFinder::kRowIdMatch);
+  number.SetBeginKey(HBSerialKey<9>(1));
+  std::vector<DBFinder*> finders{&number};
+  DBTempRidList found(*file);
+  EXPECT_EQ(Source().Find(file->GetTableProxy(table).GetTableKey(), finders, found), 0);
+  EXPECT_EQ(found.GetCount(), 1);
 }
 
 // Also where the database can't look for it.

@@ -198,8 +198,9 @@ DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList
   std::vector<DBFinder*> left;
   for (DBFinder* const finder : finders) {
     DBSQLColumn const* const column = FindColumn(finder->GetFieldSpec().GetFieldKey());
-    // The column of this field has gone, and what it had nobody knows.
-    if (!column && DBField(fileUser, finder->GetFieldSpec()).IsShadow()) return kErrorNoField;
+    // The column of this field has gone, and what it had nobody knows. Who looks for rows by their numbers names no field.
+    DBField const field(fileUser, finder->GetFieldSpec());
+    if (!column && field.Exists() && field.IsShadow()) return kErrorNoField;
     Condition condition;
     DBRowKeyValues key;
     bool const isRow =
