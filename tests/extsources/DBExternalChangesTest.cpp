@@ -368,6 +368,38 @@ TEST_F(DBExternalChangesTest, SavesNothingWhenTheFileIsPausedForLonger) {
   EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "0");
 }
 
+// Nothing takes back there what was written before somebody paused the file.
+TEST_F(DBExternalChangesTest, WritesNothingTwiceWithoutTransactionsWhileTheFileIsPaused) {
+  constexpr int kLongerThanItIsTriedAnew = 1500;  // milliseconds
+  server.Run("USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, v INT) ENGINE=MyISAM");
+  HBSerialKey<5> const table = Import(u"t");
+  HBSerialKey<5> const own = MakeOwnTable();
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession second;
+  std::shared_ptr<DBFileUser> his;
+  ASSERT_EQ(second.OpenFileUser(his, engine.GetPath()), 0);
+  DBTransaction changes;
+  DBRecordCursor row(*file, table);
+  DBRecordCursor order(*file, own);
+  ASSERT_EQ(row.Create(changes), 0);
+  EXPECT_EQ(Put(changes, row, u"v", u"1"), 0);
+  ASSERT_EQ(order.Create(changes), 0);
+  std::atomic<bool> isPaused{false};
+  std::thread pausing;
+  auto const pause = [&] {
+    pausing = std::thread([&] {
+      EXPECT_EQ(his->Pause(kDBLockR, 0), 0);
+      isPaused = true;
+      Thread::Sleep(kLongerThanItIsTriedAnew);
+      EXPECT_EQ(his->Resume(), 0);
+    });
+    EXPECT_TRUE(WaitFor([&] { return isPaused.load(); }));
+  };
+  EXPECT_EQ(CommitWhile(changes, pause), 0);
+  pausing.join();
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "1");
+}
+
 // Who repairs a reference mustn't wait for a database that no longer answers.
 TEST_F(DBExternalChangesTest, ItsReferenceIsEditedWhileItIsWritten) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");

@@ -139,6 +139,8 @@ public:
                               DBRecordChange const& change, std::uint32_t flags) = 0;
   // An error says that nothing was saved, or that nobody knows.
   virtual DBError FinishTransaction(std::uint32_t transaction, bool rollback) = 0;
+  // Whether it can give up all that the transaction has written.
+  virtual bool TakesBack(std::uint32_t /*transaction*/) { return true; }
   // Whether it was lost amid the end of the transaction, and has still to be asked what it has saved of that.
   virtual bool MayHaveSaved(std::uint32_t /*transaction*/) { return false; }
   // The reference of that one leads here now, perhaps to the same database by another name: what is in doubt there is asked here.

@@ -506,6 +506,15 @@ std::optional<bool> DBExternalChanges::HasTransactions(DBExternalTable const& ta
   return query.GetColumnUnistringData(0) != u"NO";
 }
 
+bool DBExternalChanges::TakesBack(DBExternalTable& table) const {
+  table.hasTransactions = table.hasTransactions || HasTransactions(table).value_or(false);
+  return table.hasTransactions;
+}
+bool DBExternalChanges::TakesBack() const {
+  return std::all_of(mSaved.begin(), mSaved.end(),
+                     [this](Saved const& each) { return TakesBack(*each.table); });
+}
+
 // The source may still be about to save the row. So this waits for whoever has it.
 DBError DBExternalChanges::LookFor(DBExternalTable const& table, DBRowKeyValues const& key, bool& isThere) {
   DBError const error = mQuery->ExecuteDirect(

@@ -39,6 +39,8 @@ public:
   // asked when the transaction tries again.
   DBError End(bool rollback);
   std::optional<bool> HasTransactions(DBExternalTable const& table) const;  // none: nobody can tell
+  bool TakesBack(DBExternalTable& table) const;
+  bool TakesBack() const;  // all that was written
   bool IsInDoubt() const noexcept { return !mInDoubt.empty(); }
   bool IsConnected() const noexcept { return mConnection != nullptr; }
   void Disconnect();  // until the transaction tries again

@@ -267,8 +267,7 @@ DBError DBOdbcSource::ValidateRow(std::uint32_t transaction, HBSerialKey<5> cons
     DBExternalChanges& changes = mChanges.try_emplace(transaction, *this).first->second;
     DBError error = changes.Connect();
     if (error == 0 && (flags & kTakesBack)) {
-      if (!known.hasTransactions) known.hasTransactions = changes.HasTransactions(known).value_or(false);
-      if (!known.hasTransactions) error = kErrorNotAvailable;
+      if (!changes.TakesBack(known)) error = kErrorNotAvailable;
     }
     if (error == 0) error = changes.Write(known, change, flags & kOverwrite);
     if (!(flags & kEachAlone)) return error;
@@ -289,6 +288,12 @@ DBError DBOdbcSource::FinishTransaction(std::uint32_t transaction, bool rollback
     mChanges.erase(known);
   }
   return error;
+}
+
+bool DBOdbcSource::TakesBack(std::uint32_t transaction) {
+  LockMutex const lock(mMutex);
+  auto const known = mChanges.find(transaction);
+  return known == mChanges.end() || known->second.TakesBack();
 }
 
 bool DBOdbcSource::MayHaveSaved(std::uint32_t transaction) {

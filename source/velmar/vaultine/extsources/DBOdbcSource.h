@@ -34,6 +34,7 @@ public:
   DBError ValidateRow(std::uint32_t transaction, HBSerialKey<5> const& table, DBRecordChange const& change,
                       std::uint32_t flags) override;
   DBError FinishTransaction(std::uint32_t transaction, bool rollback) override;
+  bool TakesBack(std::uint32_t transaction) override;
   bool MayHaveSaved(std::uint32_t transaction) override;
   void TakeDoubtsOf(DBDataSource& former, std::uint32_t transaction) override;
   DBError GetRowKeyForUniqueId(HBSerialKey<5> const& table, unistring const& id,

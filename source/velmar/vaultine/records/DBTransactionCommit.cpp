@@ -424,6 +424,12 @@ DBError DBTransaction::WriteBesideCopies(std::function<DBError()> const& write) 
     if (error != 0) return error;
     error = ForEachFile(mFiles, [this](File& file) { return file.LockOutCopies(*this, kShortWait); });
     if (error != kErrorLockConflict) return error;
+    // What can't be taken back would be there twice. So that is kept until the copy is done.
+    for (auto const& file : mFiles) {
+      for (auto const& source : file->GetSources()) {
+        if (!source->TakesBack(mId)) return 0;
+      }
+    }
     RollBackSources();
   }
 }
