@@ -446,6 +446,13 @@ TEST_F(DBSummaryTest, GroupsHaveWhatSomebodyPutsInThePlaceOfARecord) {
   sorting.replace = [&] { Change(*second, sales, 3, {{u"Who", sorting.times == 0 ? u"Ann" : u"ANN"}}); };
   EXPECT_EQ(Evaluate(DBRecordCursor(few, HBSerialKey<9>(1)), sales, u"GetSummary ( Total ; Who )"), "3");
   EXPECT_EQ(sorting.times, 0);
+
+  // And when it is the record itself that he puts into another group, which comes to as much then.
+  Add(sales, {{u"Who", u"Bob"}, {u"Sum", u"6"}});
+  sorting.times = 2;
+  sorting.replace = [&] { Change(*second, sales, 1, {{u"Who", sorting.times == 0 ? u"Bob" : u"Ann"}}); };
+  EXPECT_EQ(Evaluate(first, sales, u"Who & \" \" & GetSummary ( Total ; Who )"), "ann 7");
+  EXPECT_EQ(sorting.times, 0);
 }
 
 // A formula has its own occurrence of the table, and the set may be that of another one.

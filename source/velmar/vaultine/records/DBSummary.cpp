@@ -233,7 +233,9 @@ public:
   DBError AddGroup(std::uint16_t level, Totals& totals, Note&& note) {
     Places const places = FindGroupAtMoment(level);
     mNeedsOrder = mSummary.type == SummaryDef::kList || (level != kGrand && level != kRecord);
-    SetGroup(mTarget, places.order && places.isSure ? kGrand : level);
+    // As all others are read, too: somebody may have put it into another group since.
+    mRow.Set(mTarget.GetRowKey());
+    SetGroup(mRow, places.order && places.isSure ? kGrand : level);
     return Walk(
         [&](DBRecordCursor const& row) {
           if (!IsInGroup(row)) return true;
