@@ -226,6 +226,17 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItWhenOneCannotSaySo) {
   EXPECT_EQ(files.OpenAndCount(0), 2);
 }
 
+// Amid the flush of a second change. False when that has fewer writes.
+bool CutPowerAtWrite(JointFiles& files, int at) {
+  FileFaults faults;
+  faults.CutPowerAt(FileFaults::kWrite, at);
+  files.Put(2);
+  static_cast<void>(files[1].Flush());
+  bool const isReached = faults.GetCount(FileFaults::kWrite) >= at;
+  files.Close();
+  return isReached;
+}
+
 // The others are opened without it, and it comes later.
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenSomebodyMovesOneAway) {
   bool isReached = true;
@@ -235,14 +246,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenSomebodyMovesOneAway) {
       JointFiles files(at % 2 ? ".jkd12" : "/Data.jkd12");  // each in its folder, under one name
       files.Put(1);
       ASSERT_EQ(files[0].Flush(), 0);
-      {
-        FileFaults faults;
-        faults.CutPowerAt(FileFaults::kWrite, at);
-        files.Put(2);
-        static_cast<void>(files[1].Flush());
-        isReached = faults.GetCount(FileFaults::kWrite) >= at;
-        files.Close();
-      }
+      isReached = CutPowerAtWrite(files, at);
       files.MoveAway(away);
       int const count = files.OpenAndCount(away + 1);
       EXPECT_TRUE(count == 2 || (isReached && count == 1)) << count;
@@ -272,14 +276,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhereverTheyAre) {
       JointFiles files(each.name, each.haveOneLock);
       files.Put(1);
       ASSERT_EQ(files[0].Flush(), 0);
-      {
-        FileFaults faults;
-        faults.CutPowerAt(FileFaults::kWrite, at);
-        files.Put(2);
-        static_cast<void>(files[1].Flush());
-        isReached = faults.GetCount(FileFaults::kWrite) >= at;
-        files.Close();
-      }
+      isReached = CutPowerAtWrite(files, at);
       if (each.areMoved) files.MoveTo("others");
       if (each.isOneReplaced) files.Replace(static_cast<std::size_t>(at + 2) % 3);  // that is opened last
       std::thread other;
