@@ -80,6 +80,31 @@ protected:
     DBError const error = request.PutData(typing, value, spec, DBField(*file, spec));
     return error != 0 ? error : found.Find(requests);
   }
+  // Through another file, which has the table by a reference.
+  HBSerialKey<5> AskElsewhere(char16_t const* table, Locale::Type language) {
+    owner = std::exchange(file, nullptr);
+    EXPECT_EQ(session.CreateFileUser(file, engine.GetPath("Laden.jkd12"), language), 0);
+    EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(*owner, *file), 0);
+    EXPECT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *owner), 0);
+    DBFileReference member(*file, KUnknown);
+    EXPECT_EQ(member.Create(), 0);
+    EXPECT_EQ(member.SetName(u"Shop"), 0);
+    EXPECT_TRUE(member.Set(std::vector{owner->GetUniversalPath()}));
+    EXPECT_EQ(member.Commit(), 0);
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.Open(), 0);
+    EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
+    DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
+    EXPECT_EQ(occurrence.Create(HBSerialKey<5>(owner->GetTableCatalog().GetKeyByName(table)),
+                                HBSerialKey<5>(member.GetKey())),
+              0);
+    EXPECT_EQ(occurrence.SetName(table), 0);
+    EXPECT_EQ(occurrence.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    return HBSerialKey<5>(occurrence.GetKey());
+  }
+
+  std::shared_ptr<DBFileUser> owner;  // of the table, when somebody asks elsewhere
 };
 
 TEST_F(DBExternalFindTest, FindsTheSameTexts) {
@@ -410,30 +435,7 @@ TEST_F(DBExternalFindTest, AnswersFilesOfOtherLanguages) {
       "'2024-02-03'), "
       "(2, 15, '2024-01-05'), (3, 1234.25, '2024-12-31')");
   Import(u"t");
-  std::shared_ptr<DBFileUser> german;
-  ASSERT_EQ(session.CreateFileUser(german, engine.GetPath("Laden.jkd12"), Locale::kGerman), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*file, *german), 0);
-  ASSERT_EQ(DBAuthFileCatalog::AddAuthorization(*german, *file), 0);
-  DBFileReference member(*german, KUnknown);
-  ASSERT_EQ(member.Create(), 0);
-  ASSERT_EQ(member.SetName(u"Shop"), 0);
-  ASSERT_TRUE(member.Set(std::vector{file->GetUniversalPath()}));
-  ASSERT_EQ(member.Commit(), 0);
-  HBSerialKey<5> there;
-  {
-    DBSchema schema(*german);
-    ASSERT_EQ(schema.Open(), 0);
-    ASSERT_EQ(schema.GetTableAliasCatalog().Open(), 0);
-    DBTableAlias occurrence(schema.GetTableAliasCatalog(), KUnknown);
-    ASSERT_EQ(occurrence.Create(HBSerialKey<5>(file->GetTableCatalog().GetKeyByName(u"t")),
-                                HBSerialKey<5>(member.GetKey())),
-              0);
-    ASSERT_EQ(occurrence.SetName(u"t"), 0);
-    ASSERT_EQ(occurrence.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-    there = HBSerialKey<5>(occurrence.GetKey());
-  }
-  std::swap(file, german);
+  HBSerialKey<5> const there = AskElsewhere(u"t", Locale::kGerman);
   struct {
     char16_t const* field;
     DBDataType type;
@@ -737,6 +739,34 @@ TEST_F(DBExternalFindTest, RefusesAColumnThatHasGone) {
   DBTempRidList found(*file);
   EXPECT_EQ(Source().Find(file->GetTableProxy(table).GetTableKey(), finders, found), 0);
   EXPECT_EQ(found.GetCount(), 1);
+}
+
+// Its occurrences have other numbers, and there these are those of other tables.
+TEST_F(DBExternalFindTest, OtherFilesFindWhatIsCalculated) {
+  server.Run(
+      "USE shop; CREATE TABLE goods(id INT PRIMARY KEY, a INT, b INT); CREATE TABLE t(id INT PRIMARY KEY, v "
+      "INT); "
+      "INSERT INTO t VALUES(1, 5), (2, 7)");
+  Import(u"goods");
+  HBSerialKey<5> const table = Import(u"t");
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
+  ASSERT_EQ(fields.Open(), 0);
+  DBField twice(fields, KUnknown);
+  ASSERT_EQ(twice.Create(), 0);
+  ASSERT_EQ(twice.SetName(u"twice"), 0);
+  twice.SetFieldType(DBField::kCalculation);
+  twice.SetDataType(kDataNumber);
+  ASSERT_EQ(twice.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"v * 2")), 0);
+  ASSERT_EQ(twice.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  EXPECT_EQ(Find(table, u"twice", u"14"), "2 ");
+  HBSerialKey<5> const there = AskElsewhere(u"t", Locale::kEnglish);
+  EXPECT_EQ(Find(there, u"twice", u"14"), "2 ");
+  server.Run("ALTER TABLE shop.t DROP COLUMN v");
+  owner->SyncAllDataSources();
+  EXPECT_EQ(Find(there, u"v", u"5"), "#102");
 }
 
 // Also where the database can't look for it.

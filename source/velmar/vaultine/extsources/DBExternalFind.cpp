@@ -194,12 +194,14 @@ DBSQLColumn const* DBExternalTable::FindColumn(HBSerialKey<5> const& field) cons
 
 DBError DBExternalTable::Find(std::vector<DBFinder*>& finders, DBAbstractRidList& found) {
   DBFileUser& fileUser = mSource.GetFileUser();
+  DBFieldCatalog& fields = fileUser.GetTableProxy(mTable).GetFieldCatalog();
   unistring where;
   std::vector<DBFinder*> left;
   for (DBFinder* const finder : finders) {
     DBSQLColumn const* const column = FindColumn(finder->GetFieldSpec().GetFieldKey());
-    // The column of this field has gone, and what it had nobody knows. Who looks for rows by their numbers names no field.
-    DBField const field(fileUser, finder->GetFieldSpec());
+    // The column of this field has gone, and what it had nobody knows. Who looks for rows by their numbers names no field. The occurrence
+    // may be that of another file.
+    DBField const field(fields, finder->GetFieldSpec().GetFieldKey());
     if (!column && field.Exists() && field.IsShadow()) return kErrorNoField;
     Condition condition;
     DBRowKeyValues key;
