@@ -1400,11 +1400,23 @@ TEST_F(GuestFindsTest, HostsMakeFewListsAtOnce) {
     list.Put(KFieldKey, KeyOf(*users.guest, u"Customer"));
     return DBRemoteQueryProgram(*users.guest).Call(program.GetRoot());
   };
+  std::int32_t const patience = HostWork::Place::sPatience.exchange(0);
   std::optional<std::deque<HostWork::Place>> taken(std::in_place);
   while (taken->emplace_back()) continue;
   EXPECT_EQ(ask(), kErrorNotAvailable);
   EXPECT_EQ(CountCustomers(*users.guest), CountCustomers(*users.local));
+
+  // But mostly there is a place in a moment.
+  HostWork::Place::sPatience = 60'000;
+  std::atomic<pid_t> waiting{0};
+  std::thread next([&] {
+    waiting = ::gettid();
+    EXPECT_TRUE(HostWork::Place());
+  });
+  EXPECT_TRUE(WaitUntilItWaits(waiting));
   taken.reset();
+  next.join();
+  HostWork::Place::sPatience = patience;
   EXPECT_EQ(ask(), 0);
 }
 

@@ -26,8 +26,9 @@ constexpr int kSortHere = -1;
 
 // An order would tell of records that the login may not see.
 DBError DBQueryProgram::SortList(DBSession& session, HBPosition& instruction) {
+  if (static_cast<std::uint32_t>(Machine::CPUsageSampling()) > sMostLoad) return kErrorNotAvailable;
   HostWork::Place const work;
-  if (!work || static_cast<std::uint32_t>(Machine::CPUsageSampling()) > sMostLoad) return kErrorNotAvailable;
+  if (!work) return kErrorNotAvailable;
   Operands const operands(session, instruction, KNull, Operands::kNoSource);
   if (operands.error != 0) return operands.error;
   DBFileUser& fileUser = *operands.fileUser;

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "DBField.h"
+#include "support/Locks.h"
 #include "support/Machine.h"
 
 namespace Velmar {
@@ -31,17 +32,22 @@ public:
   }
 
   // At the host, while he makes an order or a list of values: these take memory for each record, and somebody may want any number at
-  // once. Whoever finds no place makes his own.
+  // once. Most are made in a moment, and to make his own a guest needs all records. So he does that only when no place is free for a while.
   class Place {
   public:
-    Place() noexcept : mIsFree(++sTaken <= Machine::GetProcessorCount()) {}
-    ~Place() { --sTaken; }
+    static inline std::atomic<std::int32_t> sPatience{3000};  // milliseconds
+
+    Place() : mIsFree(sFree.P(sPatience)) {}
+    ~Place() {
+      if (mIsFree) sFree.V();
+    }
     Place(Place const&) = delete;
     Place& operator=(Place const&) = delete;
     explicit operator bool() const noexcept { return mIsFree; }
 
   private:
-    static inline std::atomic<int> sTaken{0};
+    // Some may still wait for it when the process ends.
+    static inline Semaphore& sFree = *new Semaphore(Machine::GetProcessorCount());
     bool const mIsFree;
   };
 };
