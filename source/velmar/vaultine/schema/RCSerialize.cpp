@@ -66,11 +66,19 @@ void RCSerialize::IncrementSerialNumber(unistring& text, FixPt const& step, Loca
     if (c >= u'\uFF10') c = static_cast<char16_t>(c - u'\uFF10' + u'0');
   }
   FixPt number(digits, locale);
+  // Numbers that fall go on below zero. With those that grow a hyphen belongs to the text: after -1 they have always
+  // given out -2, and those that were given out never come again.
+  bool const isBelowZero = begin == 1 && text[0] == u'-' && end == text.size() && whole < FixPt(0);
+  if (isBelowZero) {
+    number.Negate();
+    --begin;
+  }
   number.SetPrecision(FixPt::kMaxPrecision);
   FixPt next(number);
   number.Add(whole, next);
   unistring result = next.AsUnistring(FixPt::Separators{u'.', 0});
-  if (result.size() < digits.size()) result.insert(0, digits.size() - result.size(), u'0');
+  if (result.size() < end - begin)
+    result.insert(result[0] == u'-' ? 1 : 0, end - begin - result.size(), u'0');
   if (isWide) {
     for (char16_t& c : result) {
       if (c >= u'0' && c <= u'9') c = static_cast<char16_t>(c - u'0' + u'\uFF10');
