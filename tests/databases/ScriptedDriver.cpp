@@ -312,6 +312,9 @@ SQLRETURN SQL_API SQLBindCol(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT t
 SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
   Statement& statement = Of(handle);
   statement.given.clear();
+  // Rows that nobody has counted come one by one.
+  while (statement.answer.rowCount < 0 && statement.row != 0 && ScriptedSystem::sStandsStill)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   if (statement.row >= statement.answer.rows.size()) return SQL_NO_DATA;
   ++statement.row;
   SQLRETURN result = SQL_SUCCESS;

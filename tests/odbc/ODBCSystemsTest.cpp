@@ -209,6 +209,41 @@ TEST_F(ODBCSystemsTest, ReadsWhatEachSystemMeans) {
   }
 }
 
+TEST_F(ODBCSystemsTest, ReadsRowsAsTheyCome) {
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
+  ASSERT_EQ(Connect(), 0);
+  ScriptedSystem::Answer answer;
+  answer.columns = {{u"number", 4, 10}, {u"text"}, {u"at", 93, 23}, {u"notes", -10, 0}};
+  std::u16string const longText(20000, u'x');
+  answer.rows = {{u"1", u"one", u"2024-02-29 10:11:12", longText},
+                 {std::nullopt, std::nullopt, std::nullopt, std::nullopt},
+                 {u"12", u"twelve", u"2024-02-29 00:00:00", u"short"}};
+  answer.rowCount = -1;
+  system.SetAnswer(u"SELECT", answer);
+  ODBCQuery query(*connection);
+  ASSERT_EQ(query.ExecuteDirect(u"SELECT"), 0);
+  std::string rows;
+  while (query.NextRow()) {
+    for (int i = 0; i < 4; ++i) {
+      unistring const text = query.GetColumnUnistringData(i);
+      rows += (text == longText ? "long" : text.ToUTF8()) + (i < 3 ? "|" : "\n");
+    }
+  }
+  EXPECT_EQ(query.GetFetchError(), 0);
+  EXPECT_EQ(rows, "1|one|2024-02-29 10:11:12|long\n|||\n12|twelve|2024-02-29 00:00:00|short\n");
+
+  // Nobody waits for ever for the next one.
+  ASSERT_EQ(query.ExecuteDirect(u"SELECT"), 0);
+  system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "08001"});
+  std::uint32_t const patience = ODBCConnection::sPatience.exchange(50);
+  ScriptedSystem::sStandsStill = true;
+  while (query.NextRow()) {
+  }
+  EXPECT_EQ(query.GetFetchError(), kErrorConnectionLost);
+  ScriptedSystem::sStandsStill = false;
+  ODBCConnection::sPatience = patience;
+}
+
 // A driver that stands still as it closes what nobody uses.
 TEST_F(ODBCSystemsTest, OthersConnectWhileAnIdleConnectionCloses) {
   ScriptedSystem const system(u"scripted", u"Other", u"9");

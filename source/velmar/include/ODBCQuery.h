@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -17,6 +18,7 @@ namespace QNODBC {
 class ODBCBatch;
 class ODBCColumn;
 struct ODBCRequest;
+struct ODBCValue;
 
 // One statement at a time, and its result. Used by one thread at a time. Columns and parameters count from 0; one that does not
 // exist is empty.
@@ -102,7 +104,7 @@ private:
   DBError SetupStatement();
   DBError SetupParameters(std::vector<unistring> const& values);
   DBError SetupColumns(bool mayBind);
-  DBError ReadValue(ODBCColumn& column, std::uint16_t number);
+  short FetchAhead();
   DBError FixupMySQLTypes(unistring const& catalog, unistring const& table);
   DBError GetError() const;
   void Reset();
@@ -120,6 +122,8 @@ private:
   bool mHasFetched = false;
   DBError mFetchError;
   std::unique_ptr<ODBCBatch> mBatch;  // that a host has sent, in place of the statement
+  std::deque<std::vector<ODBCValue>> mRows;  // that the driver has already given
+  bool mIsWhole = false;                     // it has no more
   std::vector<std::shared_ptr<ODBCColumn>> mColumns;
   std::vector<std::shared_ptr<ODBCColumn>> mParameters;
   std::map<unistring, int> mIndexes;

@@ -188,6 +188,17 @@ bool ODBCColumn::IsCut() const noexcept {
 
 // --- Values ------------------------------------------------------------------------------------------------
 
+ODBCValue ODBCColumn::GetValue() const {
+  bool const hasLength = indicator >= 0 && (IsText() || mForm == kBytes);
+  std::size_t const length = hasLength ? static_cast<std::size_t>(indicator) : mBuffer.size();
+  auto const end = mBuffer.begin() + static_cast<std::ptrdiff_t>(std::min(length, mBuffer.size()));
+  return {indicator, {mBuffer.begin(), IsNull() ? mBuffer.begin() : end}};
+}
+void ODBCColumn::SetValue(ODBCValue const& value) noexcept {
+  indicator = value.indicator;
+  std::copy(value.bytes.begin(), value.bytes.end(), mBuffer.begin());
+}
+
 std::size_t ODBCColumn::GetTextLength() const {
   auto const unit = [this](std::size_t i) {
     if (mForm == kDigits) return static_cast<char16_t>(mBuffer[i]);

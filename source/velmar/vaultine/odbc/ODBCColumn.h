@@ -8,6 +8,12 @@
 
 namespace QNODBC {
 
+// Of one row, as the driver gave it.
+struct ODBCValue {
+  std::int64_t indicator;
+  std::vector<unsigned char> bytes;
+};
+
 // A column of a result or a parameter of a statement: what is known of it, and the place where the driver puts its value.
 class ODBCColumn {
 public:
@@ -54,6 +60,9 @@ public:
   void* GetNextPiece(std::int64_t& room) noexcept;
   bool TookPiece(std::int64_t rest);
   bool IsCut() const noexcept;  // the value is longer than the room for it
+
+  ODBCValue GetValue() const;
+  void SetValue(ODBCValue const& value) noexcept;  // that it had; its place stays, which the driver knows
 
   bool IsNull() const noexcept { return indicator < 0 && indicator != kTerminated; }
   bool GetText(unistring& text) const;        // false: NULL

@@ -1,5 +1,7 @@
 #include "ODBCQuery.h"
 
+#include <chrono>
+
 #include "DBSession.h"
 #include "DBTaskKind.h"
 #include "HBFile.h"
@@ -96,6 +98,49 @@ SQLRETURN PutLongValues(SQLHSTMT statement) {
   return result;
 }
 
+SQLRETURN ReadValue(SQLHSTMT statement, ODBCColumn& column, SQLUSMALLINT number) {
+  column.BeginPieces();
+  for (;;) {
+    std::int64_t room = 0;
+    void* const place = column.GetNextPiece(room);
+    std::int64_t rest = 0;
+    SQLRETURN const result = SQLGetData(statement, number, column.GetCType(), place, room, &rest);
+    if (result == SQL_NO_DATA) return SQL_SUCCESS;  // the last piece filled its room
+    if (!SQL_SUCCEEDED(result)) return result;
+    if (!column.TookPiece(rest)) break;
+  }
+  // It has moved to a larger place, and the next row comes there.
+  return column.isBound ? SQLBindCol(statement, number, column.GetCType(), column.GetBuffer(),
+                                     column.GetBufferLength(), &column.indicator)
+                        : SQLRETURN{SQL_SUCCESS};
+}
+
+SQLRETURN Fetch(SQLHSTMT statement, ODBCBatch::Columns const& columns) {
+  SQLRETURN result = SQLFetch(statement);
+  for (std::size_t i = 0; i < columns.size() && SQL_SUCCEEDED(result); ++i) {
+    ODBCColumn& column = *columns[i];
+    // Some drivers say less than what then comes.
+    if (!column.isBound || column.IsCut())
+      result = ReadValue(statement, column, static_cast<SQLUSMALLINT>(i + 1));
+  }
+  return result;
+}
+
+using Clock = std::chrono::steady_clock;
+using Rows = std::deque<std::vector<ODBCValue>>;
+
+SQLRETURN FetchRows(SQLHSTMT statement, ODBCBatch::Columns const& columns, Rows& rows,
+                    Clock::time_point end) {
+  SQLRETURN result;
+  do {
+    result = Fetch(statement, columns);
+    if (!SQL_SUCCEEDED(result)) break;
+    std::vector<ODBCValue>& row = rows.emplace_back();
+    for (auto const& column : columns) row.push_back(column->GetValue());
+  } while (Clock::now() < end);
+  return result;
+}
+
 }  // namespace
 
 ODBCQuery::ODBCQuery(ODBCConnection& connection, bool scrollable)
@@ -119,6 +164,8 @@ void ODBCQuery::Release() {
   if (mHandle && mConnection->mHandle && mConnection->mOpening == mOpening)
     SQLFreeHandle(SQL_HANDLE_STMT, mHandle);
   mHandle = nullptr;
+  mRows.clear();
+  mIsWhole = false;
 }
 
 void ODBCQuery::Reset() {
@@ -398,43 +445,34 @@ DBError ODBCQuery::SetupColumns(bool mayBind) {
 bool ODBCQuery::NextRow() {
   LockMutex const lock(mConnection->mMutex);
   if (mBatch) return mFetchError == 0 && mBatch->NextRow(mColumns, mFetchError);
-  if (!mHandle || mColumnCount <= 0 || mFetchError != 0) return false;
-  if (mOpening != mConnection->mOpening || !mConnection->mHandle) {
-    mFetchError = kErrorConnectionLost;
-    return false;
-  }
   mHasFetched = true;
-  SQLRETURN const result = SQLFetch(mHandle);
-  if (result == SQL_NO_DATA) return false;
-  if (!SQL_SUCCEEDED(result)) {
-    mFetchError = GetError();
-    return false;
+  if (mRows.empty() && !mIsWhole) {
+    if (!mHandle || mColumnCount <= 0 || mFetchError != 0) return false;
+    if (mOpening != mConnection->mOpening || !mConnection->mHandle) {
+      mFetchError = kErrorConnectionLost;
+      return false;
+    }
+    bool const areHere = mRowCount > 0 && !mIsScrollable;  // the driver has counted them
+    SQLRETURN const result = areHere ? Fetch(mHandle, mColumns) : FetchAhead();
+    mIsWhole = result == SQL_NO_DATA;
+    if (!mIsWhole && !SQL_SUCCEEDED(result)) mFetchError = GetError();
+    if (areHere) return SQL_SUCCEEDED(result);
   }
-  for (std::size_t i = 0; i < mColumns.size() && mFetchError == 0; ++i) {
-    ODBCColumn& column = *mColumns[i];
-    // Some drivers say less than what then comes.
-    if (!column.isBound || column.IsCut()) mFetchError = ReadValue(column, static_cast<std::uint16_t>(i + 1));
-  }
-  return mFetchError == 0;
+  if (mRows.empty()) return false;
+  for (std::size_t i = 0; i < mColumns.size(); ++i) mColumns[i]->SetValue(mRows.front()[i]);
+  mRows.pop_front();
+  return true;
 }
 
-DBError ODBCQuery::ReadValue(ODBCColumn& column, std::uint16_t number) {
-  column.BeginPieces();
-  for (;;) {
-    std::int64_t room = 0;
-    void* const place = column.GetNextPiece(room);
-    std::int64_t rest = 0;
-    SQLRETURN const result = SQLGetData(mHandle, number, column.GetCType(), place, room, &rest);
-    if (result == SQL_NO_DATA) return 0;  // the last piece filled its room
-    if (!SQL_SUCCEEDED(result)) return GetError();
-    if (!column.TookPiece(rest)) break;
-  }
-  if (!column.isBound) return 0;
-  // It has moved to a larger place, and the next row comes there.
-  return SQL_SUCCEEDED(SQLBindCol(mHandle, number, column.GetCType(), column.GetBuffer(),
-                                  column.GetBufferLength(), &column.indicator))
-             ? DBError()
-             : GetError();
+// They may still have to come. To ask for each on another thread would take longer than most rows do.
+short ODBCQuery::FetchAhead() {
+  constexpr std::chrono::milliseconds kAhead(5);
+  auto const rows = std::make_shared<Rows>();
+  SQLRETURN const result = mConnection->Await([=, handle = mHandle, columns = mColumns] {
+    return FetchRows(handle, columns, *rows, Clock::now() + kAhead);
+  });
+  if (mConnection->mHandle) mRows = std::move(*rows);  // else the driver goes on with them
+  return result;
 }
 
 DBError ODBCQuery::Restart(unistring const& statement) {
@@ -442,9 +480,12 @@ DBError ODBCQuery::Restart(unistring const& statement) {
     LockMutex const lock(mConnection->mMutex);
     bool const isOpen =
         mHandle && mColumnCount > 0 && mConnection->mHandle && mOpening == mConnection->mOpening;
-    if (isOpen && !mHasFetched) return 0;
+    if ((isOpen || mIsWhole) && !mHasFetched) return 0;
     if (isOpen && mIsScrollable) {
-      SQLRETURN const result = SQLFetchScroll(mHandle, SQL_FETCH_ABSOLUTE, 0);
+      SQLRETURN const result = mConnection->Await(
+          [statement = mHandle] { return SQLFetchScroll(statement, SQL_FETCH_ABSOLUTE, 0); });
+      mRows.clear();
+      mIsWhole = false;
       mFetchError = 0;
       return HasRun(result) ? DBError() : GetError();
     }
