@@ -128,6 +128,9 @@ TEST_F(ODBCHostTest, SendsResults) {
   EXPECT_EQ(GetRows({ODBCRequest::kPrimaryKeys, {u"shop", {}, u"t"}}).find("PRIMARY") != std::string::npos,
             true);
   EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"SELECT nonsense"}}), "#1408");
+  GetRows(
+      {ODBCRequest::kExecute, {u"CREATE PROCEDURE fails() BEGIN SELECT 1; SIGNAL SQLSTATE '45000'; END"}});
+  EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"CALL fails()"}}), "#1408");
   EXPECT_EQ(GetRows({static_cast<ODBCRequest::Operation>(9), {}}), "#5");
 
   ODBCBatch batch(connection->GetDBMSType());

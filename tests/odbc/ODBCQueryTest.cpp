@@ -129,6 +129,24 @@ TEST_F(ODBCQueryTest, RefusedTextsKeepNobodyWaiting) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, name) FROM t"), "3a;b,4c,5d");
 }
 
+// With each row of its first result somebody may have something to do there.
+TEST_F(ODBCQueryTest, OthersGoOnWhileAProcedureIsRead) {
+  Ask(u"CREATE TABLE t(id INT, name VARCHAR(9))");
+  Ask(u"INSERT INTO t VALUES(1, 'a'), (2, NULL)");
+  Ask(u"CREATE PROCEDURE two() BEGIN SELECT * FROM t; SELECT 3; END");
+  Ask(u"CREATE PROCEDURE fails() BEGIN SELECT * FROM t; SIGNAL SQLSTATE '45000'; END");
+  ODBCQuery query(*connection);
+  for (bool const isPrepared : {false, true}) {
+    ASSERT_EQ(isPrepared ? query.PrepareAndExecute(u"CALL two()", {}) : query.ExecuteDirect(u"CALL two()"),
+              0);
+    ASSERT_TRUE(query.NextRow());
+    EXPECT_EQ(query.GetColumnUnistringData(0) + query.GetColumnUnistringData(1), u"1a");
+    EXPECT_EQ(Ask(u"SELECT 5"), "5\n");
+    EXPECT_EQ(Rows(query), "2|NULL\n");
+    EXPECT_EQ(query.ExecuteDirect(u"CALL fails()"), kErrorExternalDatabase);
+  }
+}
+
 TEST_F(ODBCQueryTest, DescribesTables) {
   Ask(u"CREATE TABLE a_b(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(40) NOT NULL DEFAULT 'x', bits "
       u"BINARY(3))");

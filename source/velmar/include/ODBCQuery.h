@@ -104,6 +104,8 @@ private:
   DBError SetupStatement();
   DBError SetupParameters(std::vector<unistring> const& values);
   DBError SetupColumns(bool mayBind);
+  DBError KeepRows(unistring const& statement, bool needsCare);
+  DBError HearRest();
   short FetchAhead();
   DBError FixupMySQLTypes(unistring const& catalog, unistring const& table);
   DBError GetError() const;
@@ -120,6 +122,7 @@ private:
   bool mIsOfGuest = false;
   bool mIsScrollable = false;
   bool mHasFetched = false;
+  bool mMayHaveMore = false;  // results
   DBError mFetchError;
   std::unique_ptr<ODBCBatch> mBatch;  // that a host has sent, in place of the statement
   std::deque<std::vector<ODBCValue>> mRows;  // that the driver has already given

@@ -178,6 +178,7 @@ void ODBCQuery::Reset() {
   mRowCount = -1;
   mColumnCount = -1;
   mHasFetched = false;
+  mMayHaveMore = false;
 }
 
 DBError ODBCQuery::GetError() const {
@@ -233,7 +234,8 @@ DBError ODBCQuery::BatchResults(HBPosition& position, long long maxRows, std::si
         position.GetFilePtr()->GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites())
       return kErrorDiskFull;
   }
-  return mFetchError != 0 || batch.IsReadable() ? mFetchError : DBError(kErrorReadWrite);
+  if (mFetchError == 0 && !batch.IsReadable()) return kErrorReadWrite;
+  return mFetchError != 0 ? mFetchError : HearRest();
 }
 
 // `operation` tells whether its statement has run. What happened once doesn't happen again, and within a transaction nothing
@@ -325,7 +327,9 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
     hasRun = HasRun(result);
     if (!hasRun) return GetErrorOf(statement, hasRun);
     if (needsCare && HasOnlyCount(mHandle, mRowCount)) return 0;
-    return SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
+    DBError const error =
+        SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
+    return error != 0 ? error : KeepRows(statement, needsCare);
   });
 }
 
@@ -349,7 +353,9 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
     if (result == SQL_NEED_DATA) return kErrorNoParameter;
     hasRun = HasRun(result) && !WasRefused(*mConnection, mHandle, result);
     if (needsCare && hasRun && HasOnlyCount(mHandle, mRowCount)) return 0;
-    return hasRun ? SetupColumns(true) : GetErrorOf(statement, hasRun);
+    if (!hasRun) return GetErrorOf(statement, hasRun);
+    DBError const wrong = SetupColumns(true);
+    return wrong != 0 ? wrong : KeepRows(statement, needsCare);
   });
   if (error != 0) Reset();
   return error;
@@ -438,6 +444,34 @@ DBError ODBCQuery::SetupColumns(bool mayBind) {
     if (mayBind && !SQL_SUCCEEDED(SQLBindCol(mHandle, number, column.GetCType(), column.GetBuffer(),
                                              column.GetBufferLength(), &column.indicator)))
       return GetError();
+  }
+  return 0;
+}
+
+// While a procedure has more results, MariaDB's driver refuses all other statements of the connection, and crashes as the procedure's goes.
+// So its rows are kept. A host writes those of a guest to the disk at once.
+DBError ODBCQuery::KeepRows(unistring const& statement, bool needsCare) {
+  if (mColumnCount <= 0 || !mConnection->IsMySQL()) return 0;
+  if (ODBCRequest{ODBCRequest::kExecute, {statement}}.OnlyReads(*mConnection)) return 0;
+  mMayHaveMore = !needsCare;
+  if (mIsOfGuest) return 0;
+  auto const rows = std::make_shared<Rows>();
+  SQLRETURN const result = mConnection->Await([=, handle = mHandle, columns = mColumns] {
+    return FetchRows(handle, columns, *rows, Clock::time_point::max());
+  });
+  if (result != SQL_NO_DATA) return GetError();
+  if (DBError const error = HearRest(); error != 0) return error;
+  Release();
+  mRows = std::move(*rows);
+  mIsWhole = true;
+  return 0;
+}
+
+// What fails behind the first result shows only there.
+DBError ODBCQuery::HearRest() {
+  for (SQLRETURN more = SQL_SUCCESS; mMayHaveMore && more != SQL_NO_DATA;) {
+    more = mConnection->Await([handle = mHandle] { return SQLMoreResults(handle); });
+    if (!HasRun(more)) return GetError();
   }
   return 0;
 }
