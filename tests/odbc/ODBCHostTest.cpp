@@ -212,6 +212,12 @@ TEST_F(ODBCHostTest, LeavesRoomForOthers) {
       EXPECT_EQ(Ask({operation, {u"SELECT REPEAT('x', 1000000) FROM mysql.seq_1_to_9"}}, batch), test.result);
     }
   }
+  // Also of what a procedure answers behind its first result.
+  ODBCResultWatch::sUsual = 8;
+  GetRows(
+      {ODBCRequest::kExecute,
+       {u"CREATE PROCEDURE two() BEGIN SELECT 1; SELECT REPEAT('x', 1000000) FROM mysql.seq_1_to_30; END"}});
+  EXPECT_EQ(GetRows({ODBCRequest::kExecute, {u"CALL two()"}}), "#2");
   ODBCResultWatch::sLeftForOthers = 0;
   ODBCResultWatch::sUsual = usual;
 }

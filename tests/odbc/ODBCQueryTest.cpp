@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "../support/Killed.h"
 #include "MariaDB.h"
 #include "support/Digits.h"
@@ -99,8 +101,9 @@ TEST_F(ODBCQueryTest, ReadsWhatWasWritten) {
   EXPECT_EQ(Rows(query), "2|two|NULL\n3|three|NULL\n");
 }
 
+constexpr char16_t kSeveralStatements[] = u"DSN=shop;UID=root;OPTION=67108864";
+
 TEST_F(ODBCQueryTest, TakesTheFirstResultThatHasColumns) {
-  constexpr char16_t kSeveralStatements[] = u"DSN=shop;UID=root;OPTION=67108864";
   ASSERT_EQ(connection->Connect(nullptr, kSeveralStatements, {}, true, true), 0);
   EXPECT_EQ(Ask(u"CREATE TABLE t(id INT); INSERT INTO t VALUES(1), (2); SELECT * FROM t"), "1\n2\n");
 
@@ -109,6 +112,24 @@ TEST_F(ODBCQueryTest, TakesTheFirstResultThatHasColumns) {
   ASSERT_EQ(query.ExecuteDirect(u"SELECT 3; SELECT 4"), 0);
   EXPECT_EQ(Ask(u"SELECT 5"), "5\n");
   EXPECT_EQ(Rows(query), "3\n");
+}
+
+// The driver keeps the connection for the thread that has sent them, and nobody waits for ever for a server that stands still.
+TEST_F(ODBCQueryTest, SeveralCommandsKeepNoOtherThreadWaiting) {
+  ASSERT_EQ(connection->Connect(nullptr, kSeveralStatements, {}, true, true), 0);
+  ODBCQuery query(*connection);
+  EXPECT_EQ(query.ExecuteDirect(u"SELECT 3; SELECT 4"), 0);
+  std::thread([&] { EXPECT_EQ(Ask(u"SELECT 5"), "5\n"); }).join();
+  EXPECT_EQ(query.ExecuteDirect(u"x; SELECT 4"), kErrorExternalDatabase);
+  std::thread([&] { EXPECT_EQ(Ask(u"SELECT 5"), "5\n"); }).join();
+  Ask(u"CREATE PROCEDURE two() BEGIN SELECT 6; SELECT 7; END");
+  EXPECT_EQ(query.ExecuteDirect(u"DO 1; CALL two()"), 0);
+
+  std::uint32_t const patience = ODBCConnection::sPatience.exchange(50);
+  server.StandStill(true);
+  EXPECT_EQ(query.ExecuteDirect(u"SELECT 3; SELECT 4"), kErrorConnectionLost);
+  server.StandStill(false);
+  ODBCConnection::sPatience = patience;
 }
 
 // Others go on with the connection.

@@ -17,6 +17,7 @@ class DBFileUser;
 // The client of database systems that have an ODBC driver on this machine, or on that of a file's host.
 namespace QNODBC {
 
+class ODBCDriverThreads;
 class ODBCHostedConnection;
 
 using Velmar::DBError;
@@ -125,6 +126,7 @@ private:
   void Register();
   void Close();
   short Await(std::function<short()> const& call);  // of the driver, which has all that it needs
+  short Call(std::function<short()> const& call);   // the same, but it doesn't wait for the server
   bool IsDead();
   DBError GetError(short handleType, void* handle, DBError const& without);
   DBError ProcessExtendedError(unistring const& state, unistring const& message, long nativeError) const;
@@ -136,7 +138,7 @@ private:
   std::int64_t mLastUse = 0;
   bool mWasAwaited = false;      // in vain, the last time
   bool mHasLostChanges = false;  // of a transaction that goes on
-  bool mStaysOnThread = false;   // what the driver does for this opening
+  std::shared_ptr<ODBCDriverThreads> mOwnThread;  // for all that the driver does for this opening, or none
 
   unistring mDataSource;
   Velmar::DBAuthenticationInfo mCredentials;

@@ -103,6 +103,7 @@ private:
   DBError GetErrorOf(unistring const& statement, bool& mayHaveRun) const;
   DBError SetupStatement();
   DBError SetupParameters(std::vector<unistring> const& values);
+  bool NextResult(short& result);
   DBError SetupColumns(bool mayBind);
   DBError KeepRows(unistring const& statement, bool needsCare);
   DBError HearRest();

@@ -71,6 +71,7 @@ void Free(SQLHDBC connection, bool rollsBack) {
 // when it isn't back in time and `isThere` can't say that the server still answers: then it goes on alone, and `tidyUp` follows it.
 std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
                                      std::function<void()> const& tidyUp,
+                                     std::shared_ptr<ODBCDriverThreads> const& thread,
                                      std::function<bool()> const& isThere = {}) {
   using Clock = std::chrono::steady_clock;
   struct Call {
@@ -97,7 +98,8 @@ std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
     state->result = call();
     return 0;
   };
-  if (DBError const error = ODBCResultWatch::Await(work, isWanted); error != 0) return std::nullopt;
+  if (DBError const error = ODBCResultWatch::Await(work, isWanted, thread.get()); error != 0)
+    return std::nullopt;
   return state->result;
 }
 
@@ -222,7 +224,7 @@ DBError ODBCConnection::TryConnect() {
     return kErrorNoConnection;
   }
   ++mOpening;
-  mStaysOnThread = false;
+  mOwnThread.reset();
   SQLSetConnectAttrW(mHandle, SQL_ATTR_QUIET_MODE, nullptr, 0);  // no driver asks people anything
   auto const connect = [handle = mHandle, dataSource = mDataSource, credentials = mCredentials,
                         isString = mIsConnectionString] {
@@ -235,7 +237,8 @@ DBError ODBCConnection::TryConnect() {
                : SQLConnectW(handle, source.GetUnits(), source.GetLength(), Units(user.c_str()),
                              Name(user).GetLength(), Units(password.c_str()), Name(password).GetLength());
   };
-  std::optional<SQLRETURN> const result = AwaitDriver(connect, [handle = mHandle] { Free(handle, false); });
+  std::optional<SQLRETURN> const result =
+      AwaitDriver(connect, [handle = mHandle] { Free(handle, false); }, {});
   if (!result) {
     mHandle = nullptr;
     mWasAwaited = true;
@@ -288,14 +291,13 @@ void ODBCConnection::Close() {
   SQLHDBC const handle = std::exchange(mHandle, nullptr);
   if (!handle) return;
   AwaitDriver([handle, rollsBack = !mAutoCommit] { return Free(handle, rollsBack), SQLRETURN{SQL_SUCCESS}; },
-              [] {});
+              [] {}, std::exchange(mOwnThread, nullptr));
 }
 
 // A statement may take long. So when the patience ends another connection shows whether the server still answers. Where it doesn't,
 // this one is lost.
 SQLRETURN ODBCConnection::Await(std::function<SQLRETURN()> const& call) {
   if (!mHandle) return SQL_ERROR;
-  if (mStaysOnThread) return call();
   auto const isThere = [this] {
     ODBCConnection other;
     other.mDataSource = mDataSource;
@@ -304,13 +306,17 @@ SQLRETURN ODBCConnection::Await(std::function<SQLRETURN()> const& call) {
     return other.TryConnect() != kErrorConnectionLost;
   };
   std::optional<SQLRETURN> const result = AwaitDriver(
-      call, [handle = mHandle, rollsBack = !mAutoCommit] { Free(handle, rollsBack); }, isThere);
+      call, [handle = mHandle, rollsBack = !mAutoCommit] { Free(handle, rollsBack); }, mOwnThread, isThere);
   if (!result) {
     mHandle = nullptr;
     mWasAwaited = true;
     mHasLostChanges = !mAutoCommit;
   }
   return result.value_or(SQL_ERROR);
+}
+
+SQLRETURN ODBCConnection::Call(std::function<SQLRETURN()> const& call) {
+  return mOwnThread ? Await(call) : call();
 }
 
 DBError ODBCConnection::ApplyCommitMode() {
@@ -342,7 +348,7 @@ DBError ODBCConnection::Commit(short completionType) {
   // Others are refused meanwhile what a commit of this engine holds.
   std::optional<SQLRETURN> const result = AwaitDriver(
       [handle = mHandle, completionType] { return SQLEndTran(SQL_HANDLE_DBC, handle, completionType); },
-      [handle = mHandle, rollsBack = !mAutoCommit] { Free(handle, rollsBack); });
+      [handle = mHandle, rollsBack = !mAutoCommit] { Free(handle, rollsBack); }, mOwnThread);
   if (!result) {
     mHandle = nullptr;
     return kErrorConnectionLost;

@@ -168,7 +168,9 @@ DBError ODBCRequest::Run(ODBCConnection& connection, HBPosition& batch,
     }
   };
   if (DBError const error = ODBCResultWatch::Await(std::move(run), isWanted); error != 0) return error;
-  return query->BatchResults(batch, most, numbers[2]);
+  DBError const error = query->BatchResults(batch, most, numbers[2]);
+  if (error != 0 || !query->mMayHaveMore) return error;
+  return ODBCResultWatch::Await([query] { return query->HearRest(); }, isWanted);
 }
 
 // --- Connection strings ------------------------------------------------------------------------------------

@@ -162,7 +162,7 @@ void ODBCQuery::Release() {
   LockMutex const lock(mConnection->mMutex);
   // The connection has freed the statements that it had before it opened anew.
   if (mHandle && mConnection->mHandle && mConnection->mOpening == mOpening)
-    SQLFreeHandle(SQL_HANDLE_STMT, mHandle);
+    mConnection->Call([statement = mHandle] { return SQLFreeHandle(SQL_HANDLE_STMT, statement); });
   mHandle = nullptr;
   mRows.clear();
   mIsWhole = false;
@@ -187,8 +187,13 @@ DBError ODBCQuery::GetError() const {
 
 DBError ODBCQuery::SetupStatement() {
   Reset();
-  if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, mConnection->mHandle, &mHandle))) {
-    mHandle = nullptr;
+  auto const made = std::make_shared<SQLHSTMT>();
+  auto const make = [made, handle = mConnection->mHandle] {
+    return SQLAllocHandle(SQL_HANDLE_STMT, handle, made.get());
+  };
+  if (SQL_SUCCEEDED(mConnection->Call(make))) {
+    mHandle = *made;
+  } else {
     DBError const error = mConnection->GetError(SQL_HANDLE_DBC, mConnection->mHandle, kErrorNoStatement);
     return error == kErrorConnectionLost ? error : DBError(kErrorNoStatement);
   }
@@ -234,8 +239,7 @@ DBError ODBCQuery::BatchResults(HBPosition& position, long long maxRows, std::si
         position.GetFilePtr()->GetFreeSpaceOnVol() < DBSession::GetMinDiskSpaceForWrites())
       return kErrorDiskFull;
   }
-  if (mFetchError == 0 && !batch.IsReadable()) return kErrorReadWrite;
-  return mFetchError != 0 ? mFetchError : HearRest();
+  return mFetchError != 0 || batch.IsReadable() ? mFetchError : DBError(kErrorReadWrite);
 }
 
 // `operation` tells whether its statement has run. What happened once doesn't happen again, and within a transaction nothing
@@ -285,10 +289,10 @@ bool ODBCQuery::RefusesCommands(unistring const& text) {
 }
 
 // False when a guest's result is larger than his host has room for. MariaDB's driver keeps the connection for the thread that has begun
-// with several commands until their last result, or for ever when one fails: so they stay on this one, and all that follows them.
+// with several commands for ever: so it gets one for them, and for all that follows.
 bool ODBCQuery::RunDriver(bool hasSeveral, std::function<short()> const& call, short& result) {
   if (mIsOfGuest) ODBCResultWatch::Begin(mHandle);
-  if (hasSeveral) mConnection->mStaysOnThread = true;
+  if (hasSeveral && !mConnection->mOwnThread) mConnection->mOwnThread = MakeDriverThread();
   result = mConnection->Await(call);
   return !mIsOfGuest || ODBCResultWatch::End();
 }
@@ -310,7 +314,7 @@ DBError ODBCQuery::GetErrorOf(unistring const& statement, bool& mayHaveRun) cons
 DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) {
   if (mConnection->IsRemoteConnection())
     return AskHost({ODBCRequest::kExecute, {statement, maxRows > 0 ? ToDigits(maxRows) : unistring()}});
-  return Execute([&](bool& hasRun) -> DBError {
+  DBError const error = Execute([&](bool& hasRun) -> DBError {
     if (!IsReady(statement)) return kErrorConnectionLost;
     bool const needsCare = NeedsCare(statement);
     if (needsCare) {
@@ -331,6 +335,8 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
         SetupColumns(mConnection->IsOracle() || mConnection->IsMSSQLServer() || mConnection->IsMySQL());
     return error != 0 ? error : KeepRows(statement, needsCare);
   });
+  if (error != 0) Reset();
+  return error;
 }
 
 DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<unistring> const& values) {
@@ -405,6 +411,12 @@ DBError ODBCQuery::SetupParameters(std::vector<unistring> const& values) {
 
 // --- Results -----------------------------------------------------------------------------------------------
 
+// The server may still be at work on it. False: see RunDriver.
+bool ODBCQuery::NextResult(short& result) {
+  auto const goOn = [handle = mHandle] { return SQLMoreResults(handle); };
+  return RunDriver(false, goOn, result);
+}
+
 // Those of a statement that answers several begin with the first that has columns.
 DBError ODBCQuery::SetupColumns(bool mayBind) {
   SQLSMALLINT count = 0;
@@ -413,7 +425,8 @@ DBError ODBCQuery::SetupColumns(bool mayBind) {
     SQLLEN rows = -1;
     mRowCount = SQL_SUCCEEDED(SQLRowCount(mHandle, &rows)) ? rows : -1;
     if (count != 0) break;
-    SQLRETURN const more = SQLMoreResults(mHandle);
+    SQLRETURN more = SQL_SUCCESS;
+    if (!NextResult(more)) return kErrorOutOfMemory;
     if (more == SQL_NO_DATA) return 0;
     if (!SQL_SUCCEEDED(more)) return GetError();
   }
@@ -469,8 +482,9 @@ DBError ODBCQuery::KeepRows(unistring const& statement, bool needsCare) {
 
 // What fails behind the first result shows only there.
 DBError ODBCQuery::HearRest() {
+  LockMutex const lock(mConnection->mMutex);
   for (SQLRETURN more = SQL_SUCCESS; mMayHaveMore && more != SQL_NO_DATA;) {
-    more = mConnection->Await([handle = mHandle] { return SQLMoreResults(handle); });
+    if (!NextResult(more)) return kErrorOutOfMemory;
     if (!HasRun(more)) return GetError();
   }
   return 0;

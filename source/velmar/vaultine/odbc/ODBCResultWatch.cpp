@@ -33,24 +33,27 @@ std::uint64_t GetMemoryOfProcess() {
   return pages * static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE)) >> 20;
 }
 
-// Those on which drivers work. To begin one takes longer than most statements, and so each waits a while for the next.
-class DriverThreads {
+}  // namespace
+
+class ODBCDriverThreads : public std::enable_shared_from_this<ODBCDriverThreads> {
 public:
   using Task = std::packaged_task<DBError()>;
 
-  static DriverThreads& Get() {
-    static auto* threads = new DriverThreads;  // some may still work when the process ends
+  explicit ODBCDriverThreads(bool isOne) : mIsOne(isOne) {}
+  static ODBCDriverThreads& Get() {
+    static auto* threads = new ODBCDriverThreads(false);  // some may still work when the process ends
     // A new process has none of them, and one of them may have had the mutex.
     [[maybe_unused]] static int const hearsOfForks =
-        ::pthread_atfork(nullptr, nullptr, [] { threads = new DriverThreads; });
+        ::pthread_atfork(nullptr, nullptr, [] { threads = new ODBCDriverThreads(false); });
     return *threads;
   }
   void Run(Task task) {
     std::unique_lock lock(mMutex);
-    if (mWaiting.size() >= mIdle) {
+    if (mWaiting.size() >= mIdle && !(mIsOne && mHasThread)) {
       try {
         SignalBlock const signals;
-        std::thread([this] { Work(); }).detach();
+        std::thread([this, own = weak_from_this().lock()] { Work(); }).detach();
+        mHasThread = true;
       } catch (std::system_error const&) {  // there is none to be had
         lock.unlock();
         return task();
@@ -60,6 +63,11 @@ public:
     lock.unlock();
     mChanged.notify_one();
   }
+  void End() {
+    std::lock_guard const lock(mMutex);
+    mIsOver = true;
+    mChanged.notify_all();
+  }
 
 private:
   void Work() {
@@ -67,9 +75,11 @@ private:
     std::unique_lock lock(mMutex);
     for (;;) {
       ++mIdle;
-      bool const hasWork = mChanged.wait_for(lock, kPatience, [this] { return !mWaiting.empty(); });
+      while (mWaiting.empty() && !mIsOver) {
+        if (mChanged.wait_for(lock, kPatience) == std::cv_status::timeout && !mIsOne) break;
+      }
       --mIdle;
-      if (!hasWork) return;
+      if (mWaiting.empty()) return;
       Task task = std::move(mWaiting.front());
       mWaiting.pop_front();
       lock.unlock();
@@ -78,18 +88,25 @@ private:
     }
   }
 
+  bool const mIsOne;
   std::mutex mMutex;
   std::condition_variable mChanged;
   std::deque<Task> mWaiting;
   std::size_t mIdle = 0;
+  bool mHasThread = false;
+  bool mIsOver = false;
 };
 
-}  // namespace
+std::shared_ptr<ODBCDriverThreads> MakeDriverThread() {
+  auto const thread = std::make_shared<ODBCDriverThreads>(true);
+  return {thread.get(), [thread](ODBCDriverThreads*) { thread->End(); }};
+}
 
-DBError ODBCResultWatch::Await(std::function<DBError()> work, std::function<bool()> const& isWanted) {
+DBError ODBCResultWatch::Await(std::function<DBError()> work, std::function<bool()> const& isWanted,
+                               ODBCDriverThreads* threads) {
   constexpr std::chrono::milliseconds kPause(20);
   auto const watch = std::make_shared<ODBCResultWatch>();
-  DriverThreads::Task task([watch, work = std::move(work)]() mutable {
+  ODBCDriverThreads::Task task([watch, work = std::move(work)]() mutable {
     // Where no thread is to be had, this one may have another work to go on with.
     ODBCResultWatch* const outer = std::exchange(sOwn, watch.get());
     // What it holds goes before anybody hears that it is done: some drivers run no other statement before that.
@@ -98,7 +115,7 @@ DBError ODBCResultWatch::Await(std::function<DBError()> work, std::function<bool
     return error;
   });
   std::future<DBError> answer = task.get_future();
-  DriverThreads::Get().Run(std::move(task));
+  (threads ? *threads : ODBCDriverThreads::Get()).Run(std::move(task));
   while (answer.wait_for(kPause) != std::future_status::ready) {
     if (!isWanted()) return kErrorConnectionLost;
     watch->Look();

@@ -3,18 +3,24 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 
 #include "DBError.h"
 
 namespace QNODBC {
 
+// Those on which drivers work. To begin one takes longer than most statements, and so each waits a while for the next.
+class ODBCDriverThreads;
+std::shared_ptr<ODBCDriverThreads> MakeDriverThread();  // one that does all by itself, until nobody has it
+
 // What a driver does, on a thread of its own: it waits for a server that stands still as long as it likes. And it keeps a whole result in
 // memory. That of a guest may be longer than the memory of any host: it is stopped when little is left for others.
 class ODBCResultWatch {
 public:
   // `work` has all that it needs: when nobody wants it any more it goes on alone, and this is 1413.
-  static Velmar::DBError Await(std::function<Velmar::DBError()> work, std::function<bool()> const& isWanted);
+  static Velmar::DBError Await(std::function<Velmar::DBError()> work, std::function<bool()> const& isWanted,
+                               ODBCDriverThreads* threads = nullptr);
 
   // Within the work, around a call of the driver that may get a result. False: it was too large.
   static void Begin(void* statement);
