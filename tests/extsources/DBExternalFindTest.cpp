@@ -30,6 +30,20 @@ protected:
     }
     ASSERT_EQ(changes.Commit(), 0);
   }
+  void Calculate(HBSerialKey<5> const& table, char16_t const* name, char16_t const* formula) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(table);
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, KUnknown);
+    ASSERT_EQ(field.Create(), 0);
+    ASSERT_EQ(field.SetName(name), 0);
+    field.SetFieldType(DBField::kCalculation);
+    field.SetDataType(kDataText);
+    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula), 0), 0);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
   // A record of this file to which all of the table are related.
   DBRecordCursor RelateAll(HBSerialKey<5> const& table) {
     HBSerialKey<5> const asking = MakeOwn(*file, u"asking", {{u"v", kDataText}});
@@ -886,20 +900,23 @@ TEST_F(DBExternalFindTest, FindsWhatHasReplacedOthers) {
     bool omits;
     bool refreshes;
     char const* ids;
+    char16_t const* field = u"v";
   } const cases[] = {{u"omitted", u"old", true, true, "4 5 "},
                      {u"exact", u"~new", false, true, "4 5 "},
                      {u"again", u"~new", false, false, "4 5 "},
-                     {u"twice", u"!", false, false, "1 3 4 5 "}};
+                     {u"twice", u"!", false, false, "1 3 4 5 "},
+                     {u"calculated", u"!", false, false, "1 3 4 5 ", u"c"}};
   for (auto const& test : cases) {
     std::string const name = unistring(test.table).ToUTF8();
     server.Run("USE shop; CREATE TABLE " + name + "(id INT PRIMARY KEY, v VARCHAR(9)); INSERT INTO " + name +
                " VALUES(1, 'old'), (2, 'old'), (3, 'old'), (5, 'new')");
     HBSerialKey<5> const table = Import(test.table);
+    Calculate(table, u"c", u"v");
     EXPECT_EQ(GetAll(table, u"id"), "1 2 3 5 ");
     server.Run("USE shop; DELETE FROM " + name + " WHERE id = 2; INSERT INTO " + name + " VALUES(4, 'new')");
     if (test.refreshes) Source().SyncAllTables(nullptr);
     auto const found = DBResultSet::Create(*file, table);
-    DBFieldSpec const spec(table, file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(u"v"));
+    DBFieldSpec const spec(table, file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(test.field));
     EXPECT_EQ(Find(*found, spec, test.criterion, test.omits), 0) << name;
     EXPECT_EQ(GetIds(found), test.ids) << name;
   }

@@ -289,8 +289,11 @@ DBError DBFindRow::Find(DBAbstractRidList& result, DBAbstractRidList& base, Task
     return 0;
   }
   DBTempRidList found(fileUser);
-  DBError error = mMain.Find(found, base, task, false);
-  if (error == 0 && !mMainClientOnly.IsEmpty()) error = mMainClientOnly.Find(found, found, task, false);
+  // A copy of the base would lack the records that an external table gets while they are looked for.
+  bool const isOnlyOfClient = mMain.IsEmpty() && !mMainClientOnly.IsEmpty();
+  DBError error = (isOnlyOfClient ? mMainClientOnly : mMain).Find(found, base, task, false);
+  if (error == 0 && !isOnlyOfClient && !mMainClientOnly.IsEmpty())
+    error = mMainClientOnly.Find(found, found, task, false);
   if (error == 0 && !mRelated.empty() && !mFind.GetIsLocalFind() && !found.IsClear())
     error = KeepWithRelated(*this, found, task);
   if (error != 0 && !(mMainClientOnly.IsEmpty() && mRelated.empty())) found.Clear();
