@@ -43,28 +43,51 @@ TEST(RCGuestsThreadsTest, LoseItWhenTheyAreKilledDuringACall) {
   EXPECT_TRUE(WaitFor([] { return TestCalls::Waits::waiting == 0; }));
 }
 
-// Whoever leaves may have lines that have ended without his knowing.
+// His line is cut, and he leaves by `leave` without having noticed that. The host has asked him meanwhile by its own way to him.
+struct CutOffGuest {
+  explicit CutOffGuest(void (*leave)(RCConnection&))
+      : process([leave](TestProcess::Numbers const& test) {
+          int const port = test.Read();
+          TestNetwork network(true);
+          RCConnectionPtr const connection = network.Bind(port);
+          test.Tell(Ping(connection).GetCode());
+          test.Read();
+          leave(*connection);
+          test.Tell(0);
+          test.Read();
+        }) {}
+  void Leave() {
+    process.Tell(between.GetPort());
+    ASSERT_EQ(process.Read(), 0);
+    connection = network.house.GetGuest();
+    std::uint32_t const heard = connection->GetLastHeardFrom();
+    between.Cut();
+    EXPECT_TRUE(WaitFor([&] { return connection->GetLastHeardFrom() != heard; }));
+    EXPECT_TRUE(connection->IsConnected());
+    process.Tell(0);
+    ASSERT_EQ(process.Read(), 0);
+  }
+
+  TestProcess const process;  // begins before this one has threads
+  TestNetwork network{false};
+  BadNetwork between{RCNetworkStack::GetListeningPort()};
+  RCConnectionPtr connection;
+};
+
 TEST(RCGuestsThreadsTest, LoseItWhenTheyLeaveAfterTheirLineWasCut) {
-  TestProcess const guest([](TestProcess::Numbers const& test) {
-    int const port = test.Read();
-    TestNetwork network(true);
-    RCConnectionPtr const connection = network.Bind(port);
-    test.Tell(Ping(connection).GetCode());
-    test.Read();
-    connection->Disconnect();
-    test.Read();
-  });
-  TestNetwork network(false);
-  BadNetwork between(RCNetworkStack::GetListeningPort());
-  guest.Tell(between.GetPort());
-  ASSERT_EQ(guest.Read(), 0);
-  RCConnectionPtr const connection = network.house.GetGuest();
-  std::uint32_t const heard = connection->GetLastHeardFrom();
-  between.Cut();
-  EXPECT_TRUE(WaitFor([&] { return connection->GetLastHeardFrom() != heard; }));  // he was asked
-  EXPECT_TRUE(connection->IsConnected());
-  guest.Tell(0);
-  EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
+  CutOffGuest guest([](RCConnection& connection) { connection.Disconnect(); });
+  guest.Leave();
+  EXPECT_TRUE(WaitFor([&] { return guest.network.house.lostGuests == 1; }));
+}
+
+TEST(RCGuestsThreadsTest, LoseItWhenTheyLeaveWithoutAWayToSaySo) {
+  CutOffGuest guest([](RCConnection& connection) { connection.GiveUp(); });
+  guest.Leave();
+  auto const isLost = [&] {
+    guest.network.stack.GetConnectionList().TickleAConnection();  // as each second
+    return !guest.connection->IsConnected();
+  };
+  EXPECT_TRUE(WaitFor(isLost, 60));  // before the host's way ends by itself, which nobody uses
 }
 
 TEST(RCGuestsThreadsTest, KeepItWhileTheyAnswer) {

@@ -72,6 +72,7 @@ public:
 
 private:
   friend class RCTransport;
+  bool HasLastEnded() const noexcept;  // under the mutex
   std::mutex mMutex;
   std::vector<RCTransport*> mInUse;
   bool mKeepsLast = false;

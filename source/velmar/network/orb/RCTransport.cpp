@@ -44,9 +44,11 @@ RCLines::~RCLines() {
   if (mLast) RCTransport::Take(mLast, nullptr);
 }
 
+// A guest whose own line has ended may still be reached by another. When he gives up he can't tell, and so he is asked until he calls.
 void RCLines::NoteUse(omni::giopStrand* line) {
   std::lock_guard const lock(mMutex);
   if (!mKeepsLast || mIsCut) return;
+  if (line && line->isClient() && mLast && !mLast->isClient() && HasLastEnded()) return;
   if (line != mLast) mReceived = 0;
   RCTransport::Take(mLast, line);
 }
@@ -90,10 +92,13 @@ omni::giopActiveCollection* RCTransport::GetWatched(omni::giopStrand const& line
   return holder ? dynamic_cast<omni::giopActiveCollection*>(Socket::GetOwner(*holder)) : nullptr;
 }
 
-bool RCLines::HasEnded() {
-  std::lock_guard const lock(mMutex);
+bool RCLines::HasLastEnded() const noexcept {
   pollfd line{RCTransport::GetSocket(mLast), POLLRDHUP, 0};
   return line.fd >= 0 && ::poll(&line, 1, 0) > 0;
+}
+bool RCLines::HasEnded() {
+  std::lock_guard const lock(mMutex);
+  return HasLastEnded();
 }
 
 // A machine takes what is sent to it also when the peer on it stands still. So that counts only while there is more.
