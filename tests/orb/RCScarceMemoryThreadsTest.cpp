@@ -3,6 +3,8 @@
 #include <sys/socket.h>
 
 #include <atomic>
+#include <ctime>
+#include <new>
 
 #include "../support/RefusedMemory.h"
 #include "TestPeers.h"
@@ -16,10 +18,27 @@ thread_local bool sServesNobody =
     false;  // the ORB's thread, which has asked for the next line, or for more of one that has ended
 thread_local bool sFindsNone = false;
 std::atomic<bool> sHasThreads = true;
+std::atomic<bool> sListensWithoutAny = false;
+thread_local bool sSleepsInNoTime = false;
+
+// Whoever wants memory asks again and again, for half a minute here.
+void LackMemoryForLong() {
+  constexpr int kLong = 30'000;  // milliseconds
+  sSleepsInNoTime = true;
+  EXPECT_NO_THROW({
+    for (int i = 0; i < kLong; ++i) std::get_new_handler()();
+  });
+  sSleepsInNoTime = false;
+}
 }  // namespace
 
+extern "C" [[gnu::visibility("default")]] int nanosleep(timespec const* time, timespec* rest) noexcept {
+  static auto* const real = reinterpret_cast<decltype(&nanosleep)>(::dlsym(RTLD_NEXT, "nanosleep"));
+  return sSleepsInNoTime ? 0 : real(time, rest);
+}
 extern "C" [[gnu::visibility("default")]] int accept(int socket, sockaddr* address, socklen_t* length) {
   static auto* const real = reinterpret_cast<decltype(&accept)>(::dlsym(RTLD_NEXT, "accept"));
+  if (sListensWithoutAny.exchange(false)) LackMemoryForLong();
   sServesNobody = true;
   return real(socket, address, length);
 }
@@ -56,6 +75,17 @@ TEST(RCScarceMemoryThreadsTest, GuestsComeAndGo) {
   EXPECT_TRUE(WaitFor([&] { return network.house.lostGuests == 1; }));
   EXPECT_TRUE(second.Connect(RCNetworkStack::GetListeningPort()));
   sIsScarce = false;
+  MemoryReserve::Remove();
+}
+
+// The thread that listens has nobody to tell. Others would end the program.
+TEST(RCScarceMemoryThreadsTest, TheORBWaitsForMemoryAsLongAsThereIsNone) {
+  TestGuest guest;
+  TestNetwork network(false);
+  MemoryReserve::Install();
+  sListensWithoutAny = true;
+  EXPECT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
+  EXPECT_FALSE(sListensWithoutAny);
   MemoryReserve::Remove();
 }
 

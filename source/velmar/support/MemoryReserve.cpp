@@ -52,7 +52,8 @@ void MemoryReserve::GiveBlock() {
   if (std::new_handler const former = sFormer) return former();
   // Threads without a right to it have taken it all. They break off what they do, and give it back.
   constexpr int kMostWaits = 10'000;  // milliseconds
-  if (sUses > 0 && ++sWaits <= kMostWaits) return std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  if (sUses >= kPatient || (sUses > 0 && ++sWaits <= kMostWaits))
+    return std::this_thread::sleep_for(std::chrono::milliseconds(1));
   throw std::bad_alloc();
 }
 

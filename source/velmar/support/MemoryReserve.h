@@ -29,6 +29,18 @@ public:
     int const mUses;
   };
 
+  // For a thread of which there must always be one, whatever it takes: with nothing left in reserve it waits until there is some. Others give
+  // up after a while, since they may hold what is waited for.
+  class Patience {
+  public:
+    Patience() noexcept { sUses += kPatient; }
+    ~Patience() {
+      if ((sUses -= kPatient) == 0 && sIsUsed) Fill();
+    }
+    Patience(Patience const&) = delete;
+    Patience& operator=(Patience const&) = delete;
+  };
+
   // Becomes the process's handler for want of memory, and asks the one before when there is nothing to give. An application that sets
   // its own afterwards goes without the reserve.
   static void Install();
@@ -39,6 +51,7 @@ public:
   static bool WasRefused() noexcept;
 
 private:
+  static constexpr int kPatient = 1 << 20;  // more than there are within each other
   static void GiveBlock();
   static void Fill() noexcept;
 

@@ -66,7 +66,7 @@ Watched const sWatched;
 // The ORB has nobody to tell that there is no memory. It would accept nobody any more, or end the program when somebody leaves.
 void RunThread(omni::omniInterceptors::createThread_T::info_T& info) {
   SignalBlock::Begin();
-  MemoryReserve const reserve;
+  MemoryReserve::Patience const patience;
   ExternalThread const known(u"OmniORBThread");
   info.run();
   Watched::NoteEndOfThread();
@@ -123,6 +123,7 @@ void NoticeDeadMachines(omni::giopStrand const& strand) {
 }
 
 CORBA::Boolean AcceptLine(omni::omniInterceptors::serverAcceptConnection_T::info_T& info) {
+  MemoryReserve::Pause const refill;  // the thread that listens has no other end of its work
   NoticeDeadMachines(info.strand);
   return true;
 }
