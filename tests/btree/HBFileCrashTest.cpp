@@ -566,6 +566,29 @@ TEST(HBFileCrashTest, GivesBackTheRoomOfPagesThatWereNeverFlushed) {
             0);
 }
 
+// The flush before has found its journal failing, and the disk has that as it was still earlier.
+TEST(HBFileCrashTest, GivesBackTheRoomOfPagesBehindAFlushThatWentElsewhere) {
+  TreeFile file;
+  HBPosition root;
+  root.SetAnchorToRoot(file.Get());
+  {
+    FileFaults faults;
+    TakeStep(root, 1);
+    ASSERT_EQ(file->Flush(), 0);
+    TakeStep(root, 2);
+    faults.Fail(FileFaults::kWrite, 2, EIO);
+    ASSERT_EQ(file->Flush(), 0);
+    TakeStep(root, 3);
+    faults.CutPowerAt(FileFaults::kWrite, 2);
+    static_cast<void>(file->Flush());
+    static_cast<void>(file->Close());
+  }
+  std::string const path = file.GetPath().StdioPath();
+  std::filesystem::resize_file(path, std::filesystem::file_size(path) + 4096);
+  ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(Check(*file, 2), "");
+}
+
 // One change can be larger than the cache, so that many of its pages leave it before the next flush. None of
 // them may be in the file then.
 TEST(HBFileCrashTest, KeepsTheFileWhenKilledInAChangeLargerThanTheCache) {

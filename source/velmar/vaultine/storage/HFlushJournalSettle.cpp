@@ -459,7 +459,8 @@ Error Settling::Read(File const& journal) {
 
 Error Settling::BringToDisk() const {
   if (!mInsists && (LacksFlush() || (mNeedsJournal && !mBroken.fits))) return WithoutJournal(mFile);
-  if (mBroken.state == kIdle) CutRoomForPages(mFile);
+  // A disk may still have the journal as it was before a flush that went elsewhere.
+  if (mBroken.state == kIdle || !mBroken.fits) CutRoomForPages(mFile);
   return mWrites ? mFile.File::Flush(false) : Error(0);
 }
 
