@@ -761,6 +761,25 @@ TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsJournalFail
   }
 }
 
+// All syncs fail from now on, though writes succeed, and one of the files was paused.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheyAreClosedOnADyingDisk) {
+  for (std::size_t paused = 0; paused < kAll; ++paused) {
+    SCOPED_TRACE(paused);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[paused].Pause(), 0);
+    files.Put(2);
+    ASSERT_EQ(files[0].Flush(), paused == 0 ? kErrorRetry : 0);
+    {
+      FileFaults faults;
+      faults.Fail(FileFaults::kFlush, 1, EIO, true);
+      files.Put(3);
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(0), 2);
+  }
+}
+
 TEST(HBJointChangeThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
   for (bool const isClosedFirst : {false, true}) {
     SCOPED_TRACE(isClosedFirst);

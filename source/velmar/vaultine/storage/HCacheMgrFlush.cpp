@@ -242,7 +242,9 @@ private:
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
   // Since its last flush. No log has what several files have in common.
-  bool HasLostChanges() const { return !mFile.IsOpen() && mFile.mForcedBy != 0; }
+  bool HasLostChanges() const {
+    return !mFile.IsOpen() && mFile.mForcedBy != 0 && !mJournal.HasSaved(mFile.GetSCN());
+  }
   bool MayTakeOthers() const;
   bool GrabWithOthers();
   void AddOther(HBFile& other) {
@@ -403,7 +405,9 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
   }
   CloseWithLost();
   if (!mFile.IsOpen()) error.Set(mFile.WhyClosed());
-  if (error == 0) HJointFiles::BeginFlush(files);
+  // One that is closed has its lock until the end, and belongs to the others until it has saved its part.
+  bool const isLast = error == 0 && mJournal.IsLast();
+  if (error == 0 && !isLast) HJointFiles::BeginFlush(files);
   ReleaseFile();
   for (auto const& other : mOthers) other->ReleaseFile();
   for (Flush* const flush : flushes) {
@@ -424,6 +428,7 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
     if (flush == this) error = ended;
   }
   if (isPutBack && files.size() > 1) HJointFiles::Add(files);
+  if (isLast && !isPutBack) HJointFiles::BeginFlush(files);
   HJointFiles::EndFlush(files);
   return error;
 }

@@ -670,8 +670,8 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     bool const isTold = WriteState(*mFile, kIsElsewhere, length) && (mFlush == 0 || mFile->Flush(false) == 0);
     mWorks = isTold || mFlush == 0;
   }
-  // Nor can the others of a joint flush wait for it.
-  return mWorks || (mJoint.empty() && MayGoWithout());
+  // Nor can the others of a joint flush wait for it, or go without it where their disk fails as well.
+  return mWorks || (mJoint.empty() && !(mWaitsWithOthers && mFile) && MayGoWithout());
 }
 
 void HFlushJournal::GiveBackTable() {
@@ -730,6 +730,7 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   std::uint64_t const opening = mOpening.exchange(0);
   TakePagesAside();
   if (!Commit(length, true) || !mWorks) {
+    if (mWaitsWithOthers) PutBack();  // the next opening must not find what they lose
     mOpening = opening;
     return;
   }
