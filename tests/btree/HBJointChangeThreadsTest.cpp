@@ -780,6 +780,26 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheyAreClosedOnADyingDisk
   }
 }
 
+// Its journal knows it by its time, which is another one once somebody has written to it.
+TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsDiskDiesAsItGoesOn) {
+  for (std::uint64_t seed = 0; seed < 8; ++seed) {
+    SCOPED_TRACE(seed);
+    JointFiles files;
+    files.Put(1);
+    ASSERT_EQ(files[0].Pause(), 0);
+    files.Put(2);
+    ASSERT_EQ(files[1].Flush(), 0);
+    {
+      FileFaults faults;
+      faults.Fail(FileFaults::kFlush, 1, EIO, true);
+      files[0].Resume();
+      faults.CutPower(seed);
+      files.Close();
+    }
+    EXPECT_EQ(files.OpenAndCount(0), 2);
+  }
+}
+
 TEST(HBJointChangeThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
   for (bool const isClosedFirst : {false, true}) {
     SCOPED_TRACE(isClosedFirst);

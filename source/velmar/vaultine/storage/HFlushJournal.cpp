@@ -684,11 +684,11 @@ void HFlushJournal::ForgetRest() {
   mBlocksOfRest.clear();
 }
 
-void HFlushJournal::LetGoOfRest() {
-  if (!mHasRest) return;  // nor has any temporary file, whose first page comes with the lock in hand
+bool HFlushJournal::LetGoOfRest() {
+  if (!mHasRest) return true;  // nor has any temporary file, whose first page comes with the lock in hand
   std::lock_guard const lock(mMutex);
   auto const write = [this] { return WriteRest(*mFile, mDatabase, true); };
-  if (write() || write()) static_cast<void>(mFile->Flush(false));  // a fault that passes costs nothing
+  return (write() || write()) && mFile->Flush(false) == 0;
 }
 
 void HFlushJournal::StayCommitted() {

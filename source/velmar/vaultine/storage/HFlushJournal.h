@@ -64,7 +64,8 @@ public:
   void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
-  void LetGoOfRest();
+  // False when the disk doesn't have that: then the file has to stay as it is.
+  bool LetGoOfRest();
 
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it adds these, commits with the length that the file will have,
