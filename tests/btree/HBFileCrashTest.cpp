@@ -987,6 +987,14 @@ TEST(HBFileCrashTest, AFlushLeavesItsRoomToWhatWasChangedMeanwhile) {
   EXPECT_GE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 20u << 20);
   ASSERT_EQ(file->Flush(), 0);
   EXPECT_LE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 1u << 20);
+  // Most of it, also where others change the file without a pause.
+  ASSERT_TRUE(cache.TakeRoomToFlush(*file.Get(), 60 << 20));
+  TakeStep(root, 401);
+  for (std::uint32_t step = 402; step <= 404; ++step) {
+    Watch const watch(file.GetPath(), [&] { std::thread([&] { TakeStep(root, step); }).join(); });
+    ASSERT_EQ(file->Flush(), 0);
+  }
+  EXPECT_LE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 16u << 20);
 }
 
 // Some disks take room for each block that is written, also for one that is there already.

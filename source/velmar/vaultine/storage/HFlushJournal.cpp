@@ -297,8 +297,10 @@ bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t cha
     *kept = {nullptr, [room = mKeptRoom, coming](void*) { *room -= coming; }};
   }
   bool const isThere = wanted <= mRoom || TakeRoom(wanted);
-  if (isThere) mMade += made;
-  return isThere;
+  if (!isThere) return false;
+  mMade += made;
+  mWanted = std::max(mWanted, wanted);
+  return true;
 }
 
 bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
@@ -413,6 +415,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mMayHaveCommitted = false;
   mLengthBefore = length;
   mMadeBefore = mMade;
+  mWantedBefore = std::exchange(mWanted, 2 * *mKeptRoom);  // also for new pages
   mSCN = scn;
   mIsDiskFull = false;
   mFlush = number;
@@ -818,11 +821,12 @@ Error HFlushJournal::End() {
   CountPages();
   if (mAside.empty() && mUnderWay == 0) {
     mFreeBlocks.clear();
-    // What a large flush has taken is worth giving back to the disk, unless the next one has something to store.
-    if (mFile && std::max(mEnd, mRoom) > kMostKept && *mKeptRoom == 0 && !mDatabase.HasChangedPages()) {
-      static_cast<void>(mFile->SetEOF(kBlock));
-      mRoom = 0;
-    }
+    // What a large flush has taken is worth giving back to the disk, but for what the next one has to store.
+    std::uint32_t const room = std::max(mEnd, mRoom);
+    bool const isIdle = *mKeptRoom == 0 && !mDatabase.HasChangedPages();
+    std::uint32_t const wanted = isIdle ? 1 : std::max({kMostKept, mWanted, mWantedBefore});
+    if (mFile && room > kMostKept && room / 2 > wanted && mFile->SetEOF(std::int64_t{kBlock} * wanted) == 0)
+      mRoom = wanted;
     mEnd = 1;
   }
   return 0;

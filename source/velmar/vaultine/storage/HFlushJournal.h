@@ -219,6 +219,8 @@ private:
   std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
   std::shared_ptr<std::atomic<std::uint32_t>> const mKeptRoom =
       std::make_shared<std::atomic<std::uint32_t>>(0);  // of that; who keeps it may outlive this
+  std::uint32_t mWanted = 0;        // the most that was asked for since the last flush began,
+  std::uint32_t mWantedBefore = 0;  // and since the one before: somebody may still be amid that
   std::uint64_t mMade = 0;        // bytes that somebody has entered, or is about to, since the last flush,
   std::uint64_t mMadeBefore = 0;  // and when the one under way began
   std::uint32_t mBehind = 0;      // pages behind the end of the file that were put back
