@@ -920,6 +920,36 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   fs::remove_all("/var/tmp/velmar-" + std::to_string(service));
 }
 
+// Somebody cleans up beside an open file, or puts another journal there. Without its own a kill would leave half a flush.
+TEST(HBFileCrashTest, AFlushBringsItsJournalBackBeforeItBegins) {
+  constexpr std::uint32_t kFlushed = 3200;  // more pages than are written at once
+  enum Loss { kDeleted, kEmptied, kReplaced };
+  for (Loss const loss : {kDeleted, kEmptied, kReplaced}) {
+    int flushed = -1;
+    for (int after = 0; flushed != 0; ++after) {
+      SCOPED_TRACE(testing::Message() << loss << ", killed at " << after);
+      TestFolder const folder;
+      UniversalPath const path = folder.Get("cleaned.jkd12");
+      flushed = TakeStepsInChild(path, 1, kFlushed, [&](HBFile& file) {
+        if (file.Flush() != 0) return 1;
+        std::string const journal = path.StdioPath() + ".flush";
+        loss == kEmptied ? std::filesystem::resize_file(journal, 0)
+                         : static_cast<void>(std::filesystem::remove(journal));
+        if (loss == kReplaced) std::ofstream(journal) << "another one";
+        HBPosition root(&file, KNull);
+        for (std::uint32_t step = kFlushed + 1; step <= kFlushed + 400; ++step) TakeStep(root, step);
+        constexpr auto kOfAll = static_cast<std::filesystem::perms>(0666);  // others may open it after a kill
+        std::filesystem::permissions(path.StdioPath(), kOfAll);
+        Killer const killer(after);
+        if (file.Flush() != 0) return 1;
+        return loss == kEmptied || std::filesystem::status(journal).permissions() == kOfAll ? 0 : 2;
+      });
+      ASSERT_LE(flushed, 0);
+      EXPECT_EQ(CheckInChild(path, kFlushed), 0);
+    }
+  }
+}
+
 // Others may fill the disk before that. Nobody waits for room that is there.
 TEST(HBFileCrashTest, TakesRoomForWhatComesWithTheNextFlush) {
   TestFolder const folder;

@@ -755,14 +755,14 @@ TEST_F(TranLogThreadsTest, NoWrongClockEndsALogThatIsNeeded) {
 }
 
 // A log that can't be written any more, whose folder is gone, or that somebody rotates in one of the usual ways: each
-// commit flushes its file instead, as it does when somebody has deleted the journal that leads there. On a full disk it
-// answers an error, and is safe with the next one that finds room.
+// commit flushes its file instead. On a full disk it answers an error, and is safe with the next one that finds room.
+// When somebody takes away the journal that leads to the log, the next commit brings it back.
 TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
-  enum Trouble { kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kNoJournal, kFullDisk };
+  enum Trouble { kOneWriteFails, kNoFolder, kRotated, kCopied, kFullDisk, kDeleted, kEmptied, kReplaced };
   std::filesystem::path const folder = mFolder.GetPath() + "/log", log = folder / "restore_001.qntl";
+  std::string const journal = mPath.StdioPath() + ".flush";
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  for (Trouble const trouble :
-       {kOneWriteFails, kNoFolder, kRotated, kCopiedAndEmptied, kNoJournal, kFullDisk}) {
+  for (int trouble = kOneWriteFails; trouble <= kReplaced; ++trouble) {
     int const result = RunInChild([&](HBFile& file) {
       HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // the write that fails is the log's
       if (file.Open(File::kPermissionReadWrite) != 0) return 3;
@@ -774,8 +774,10 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
         if (comes && trouble == kNoFolder) std::filesystem::remove_all(folder);
         if (comes && trouble == kRotated) std::filesystem::rename(log, folder / "restore_001.qntl.1");
         if (comes && trouble == kRotated) std::ofstream(log).close();
-        if (comes && trouble == kCopiedAndEmptied) std::filesystem::resize_file(log, 0);
-        if (comes && trouble == kNoJournal) std::filesystem::remove(mPath.StdioPath() + ".flush");
+        if (comes && trouble == kCopied) std::filesystem::resize_file(log, 0);
+        if (comes && (trouble == kDeleted || trouble == kReplaced)) std::filesystem::remove(journal);
+        if (comes && trouble == kReplaced) std::ofstream(journal) << "another one";
+        if (comes && trouble == kEmptied) std::filesystem::resize_file(journal, 0);
         if (comes && (trouble == kOneWriteFails || trouble == kFullDisk))
           faults.Fail(FileFaults::kWrite, 1, ENOSPC, trouble == kFullDisk);
         if (i == 15) faults.RestorePower();
@@ -785,12 +787,12 @@ TEST_F(TranLogThreadsTest, CommitsOutliveTheLog) {
         if ((HardenChanges(file) != 0) != isFull) return 4;
         if (!isFull) mReport->commits[0] = number;
       }
-      ::_exit(HBTranLogManagerMain::instance().IsDisabled() == (trouble != kNoJournal) ? 42 : 5);
+      ::_exit(HBTranLogManagerMain::instance().IsDisabled() == (trouble < kDeleted) ? 42 : 5);
     });
     ASSERT_EQ(result, 42) << trouble;
     EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << trouble;
   }
-  EXPECT_EQ(mReport->commits[0], 115u);
+  EXPECT_EQ(mReport->commits[0], 155u);
 }
 
 // Its user has a quota, or others have just filled the disk: then its flushes wait for room, and nobody loses the file.

@@ -45,6 +45,7 @@ namespace Velmar::FlushJournalFile {
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
+//   4088  "HBAMFLSH" once more, from the beginning on: who finds it there knows that nobody has emptied the file
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
 // in 16 bytes each: page, block, and 64 bits of check sum. What it does not name was put aside later.
@@ -62,6 +63,8 @@ constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kRestAt = 88;
 constexpr std::uint32_t kFormerAt = 104;
 constexpr std::uint32_t kFolderAt = 512;
+constexpr std::uint32_t kNameAgainAt = 4088;
+constexpr unsigned char kName[8] = {'H', 'B', 'A', 'M', 'F', 'L', 'S', 'H'};
 constexpr std::uint32_t kIdle = 0;
 constexpr std::uint32_t kBegun = 1;
 constexpr std::uint32_t kCommitted = 2;

@@ -515,6 +515,7 @@ Error HCacheMgr::Flush::Mark() {
   // Nothing is written yet, so that a fault which passes costs nothing.
   if (error != 0 && error != kErrorDiskFull) error = mFile.DoFirstWrite();
   if (error == 0) error = mFile.GetPagedEOF(before, HPage::kBlockSize);
+  if (error == 0) error = mJournal.ComeBack();
   if (error == kErrorDiskFull) {
     for (HBFile::ChangedPage const& changed : mPages) mFile.NoteChangedFrame(changed.frame);
   } else if (error != 0) {

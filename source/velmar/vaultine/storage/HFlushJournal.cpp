@@ -48,9 +48,7 @@ bool HFlushJournal::IsReady() {
   if (error == 0) FileDrafts::CopyRights(mDatabase.GetResolvedPath(), file->GetPath());
   if (error == 0) error = file->Open(File::kPermissionReadWrite);
   // The first block takes its room at once: what lies behind it is worth nothing without.
-  unsigned char const blank[kBlock] = {};
-  std::uint32_t written = 0;
-  if (error == 0) static_cast<void>(file->Write(blank, kBlock, 0, written));
+  if (error == 0) static_cast<void>(WriteFirstBlock(*file));
   // Whoever puts a page aside amid a flush may find room that this did not.
   bool const isForNow = error == kErrorDiskFull || (!mIsLast && HasTooManyFiles(error));
   if (isForNow) mIsDiskFull = true;
@@ -62,11 +60,46 @@ bool HFlushJournal::IsReady() {
   return true;
 }
 
+// All but its state.
+bool HFlushJournal::WriteFirstBlock(File& file) const {
+  unsigned char block[kBlock] = {};
+  static_cast<void>(ReadWhole(file, block, kBlock, 0));
+  PutBig32(block + kLastGroupAt, mLastGroup);
+  std::copy(mLogFolder.begin(), mLogFolder.end(), block + kFolderAt);
+  std::copy_n(kName, sizeof kName, block + kNameAgainAt);
+  std::uint32_t written = 0;
+  return file.Write(block, kBlock, 0, written) == 0;
+}
+
+bool HFlushJournal::IsEmptied() const {
+  unsigned char name[sizeof kName] = {};
+  std::uint32_t count = 0;
+  Error const error = mFile->Read(name, sizeof name, kNameAgainAt, count);
+  return (error == 0 || error == kErrorEndOfFile) && !std::equal(name, name + sizeof name, kName);
+}
+
+// Somebody may have emptied it for the sake of its room. What it lacks then the log may have.
+Error HFlushJournal::ComeBack() {
+  {
+    std::lock_guard const lock(mMutex);
+    if (!mFile || (!IsDeleted() && !IsEmptied()) || mDatabase.GetHardLinkCount() == 0) return 0;
+    mRoom = 0;
+    if (!IsDeleted()) {
+      bool const hasAll = HasAllPages(*mFile);
+      if (WriteFirstBlock(*mFile) && WriteState(*mFile, kIdle)) static_cast<void>(mFile->Flush(false));
+      return hasAll ? 0 : kErrorReadWrite;
+    }
+    if (mCount == 0 && mUnderWay == 0 && !mHasRest) static_cast<void>(mFile->SetEOF(kBlock));
+  }
+  static_cast<void>(Renew());
+  return 0;
+}
+
 UniversalPath HFlushJournal::FollowDatabase() {
   std::lock_guard lock(mMutex);
   if (!mFile) return mDatabase.GetResolvedPath();
+  if (IsDeleted() || IsEmptied()) return {};
   UniversalPath place = StayBesideDatabase();
-  if (!place.Exists()) return {};
   place.SetName(place.GetBasename());
   return place;
 }
@@ -97,6 +130,19 @@ void HFlushJournal::DeleteKept() {
   for (UniversalPath const& path : std::exchange(mKept, {})) static_cast<void>(path.Delete());
 }
 
+bool HFlushJournal::HasAllPages(File const& file) const {
+  auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
+  for (Images const* const images : {&mAside, &mTaken, &mLeft}) {
+    for (auto const& [page, image] : *images) {
+      if (image.memory || image.isSpare) continue;
+      if (!ReadWhole(file, block.get(), kBlock, std::int64_t{kBlock} * image.block) ||
+          CheckSum(0, block.get(), kBlock) != image.check)
+        return false;
+    }
+  }
+  return true;
+}
+
 // After a flush of the journal has failed, what was written to it may never reach the disk, and no later
 // flush would tell. So all of it is written anew.
 bool HFlushJournal::Renew() {
@@ -106,23 +152,16 @@ bool HFlushJournal::Renew() {
     Thread::Sleep(1);
     lock.lock();
   }
-  UniversalPath const path = mFile->GetResolvedPath();
+  UniversalPath const path = IsDeleted() ? JournalPath(mDatabase) : mFile->GetResolvedPath();
+  if (IsDeleted()) MakeWay(path, mDatabase.GetFileIdentifier());
   UniversalPath anew = path;
   anew.SetName(path.GetName() + u"~");
   auto file = std::make_unique<File>(anew);
   static_cast<void>(file->Delete());
   bool isDone = file->Create() == 0;
-  if (isDone) FileDrafts::CopyRights(path, anew);
+  if (isDone) FileDrafts::CopyRights(mDatabase.GetResolvedPath(), anew);
   isDone = isDone && file->Open(File::kPermissionReadWrite) == 0 && mFile->CopyData(*file, 0, nullptr) == 0;
-  auto const block = std::make_unique_for_overwrite<unsigned char[]>(kBlock);
-  for (Images const* const images : {&mAside, &mTaken, &mLeft}) {
-    for (auto const& [page, image] : *images) {
-      if (image.memory || image.isSpare) continue;
-      isDone = isDone && ReadWhole(*file, block.get(), kBlock, std::int64_t{kBlock} * image.block) &&
-               CheckSum(0, block.get(), kBlock) == image.check;
-    }
-  }
-  isDone = isDone && file->Flush(false) == 0 && file->Rename(path) == 0;
+  isDone = isDone && HasAllPages(*file) && file->Flush(false) == 0 && file->Rename(path) == 0;
   if (!isDone) {
     static_cast<void>(file->Delete());
     return false;
@@ -343,7 +382,8 @@ bool HFlushJournal::GiveRoomToFile(std::uint32_t wanted, Count const& countWaiti
 
 bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t length, std::uint32_t table,
                                std::uint32_t count, std::uint64_t check) {
-  unsigned char bytes[kStateSize] = {'H', 'B', 'A', 'M', 'F', 'L', 'S', 'H'};
+  unsigned char bytes[kStateSize] = {};
+  std::copy_n(kName, sizeof kName, bytes);
   PutBig32(bytes + 8, state);
   PutBig32(bytes + 12, length);
   PutBig32(bytes + 16, count);
@@ -379,10 +419,11 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
   text += folder;
   text.resize(text.size() + 8);
   PutBig64(reinterpret_cast<unsigned char*>(&text[text.size() - 8]), opening.folderNumber);
-  if (text.size() > kBlock - kFolderAt || !IsReady()) return false;
+  if (text.size() > kNameAgainAt - kFolderAt || !IsReady()) return false;
   std::uint32_t written = 0;
   Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
   if (error != 0 || written != text.size()) return false;
+  mLogFolder = text;
   mFlush = mEndedFlush = mFlushOfRest = opening.flush;  // the log begins behind what stays here
   mSCN = mDatabase.GetSCN();
   mOpening = opening.number;
@@ -762,6 +803,8 @@ Error HFlushJournal::WriteAll(Write const& write) {
   std::vector<std::pair<std::uint32_t, Image const*>> pages;  // nobody else changes these images now
   {
     std::shared_lock lock(mMutex);
+    if (mFile && IsEmptied() && !HasAllPages(*mFile))
+      return kErrorReadWrite;  // or the file would get half of it
     pages.reserve(mTaken.size());
     for (auto const& [page, image] : mTaken) pages.emplace_back(page, &image);
   }
@@ -857,6 +900,7 @@ void HFlushJournal::Close(bool closedCleanly) {
   mNewestPage = 0;
   mOpening = 0;
   mLastGroup = 0;
+  mLogFolder.clear();
 }
 
 // --- Forked processes --------------------------------------------------------------------------------------

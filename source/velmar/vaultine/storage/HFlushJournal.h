@@ -67,6 +67,9 @@ public:
   // False when the disk doesn't have that: then the file has to stay as it is.
   bool LetGoOfRest();
 
+  // Before each flush: somebody may have deleted this, emptied it or put another one there, and no opening would
+  // find what the flush leaves here. An error when pages that were put aside are gone with it.
+  Error ComeBack();
   // A flush. It begins while the file has `length` pages and is at change `scn`, and takes what was put aside
   // once the cache's pages are marked. Then it adds these, commits with the length that the file will have,
   // writes what is here to its place, and ends once the disk has that. It is one step for a power cut, too:
@@ -174,6 +177,10 @@ private:
   bool IsReady();
   UniversalPath StayBesideDatabase();  // where it lies then
   void DeleteKept();
+  bool IsDeleted() const { return mFile->GetHardLinkCount() == 0; }
+  bool IsEmptied() const;
+  bool WriteFirstBlock(File& file) const;
+  bool HasAllPages(File const& file) const;
   bool Renew();
   bool Sync(bool full = false);  // of the flush
   // A file at rest gets nothing then, and the others would have what is common to them without it. Where no
@@ -247,6 +254,7 @@ private:
   std::atomic<std::uint32_t> mEndAtRest{0};
   std::atomic<std::uint64_t> mOpening{0};
   std::atomic<std::uint32_t> mLastGroup{0};  // that was noted
+  std::string mLogFolder;                    // as the first block has it
   bool mIsLogOver = false;                   // since before the flush under way
   std::uint64_t mFlush = 0;                  // the number of the last one, 0 when the file isn't logged
   std::uint64_t mEndedFlush = 0;             // of the last that is in the file
