@@ -1117,6 +1117,39 @@ TEST_F(SmallDiskTest, TheFileHasRoomForWhatIsCommitted) {
   EXPECT_EQ(file.Flush(), 0);
 }
 
+// Each value that grows parts a full page. Those who delete others meanwhile leave the room for that.
+TEST_F(SmallDiskTest, TheFileHasRoomForPagesThatArePartedInTwo) {
+  ASSERT_EQ(file.CreateOpen(), 0);
+  Put(4000);
+  ASSERT_EQ(file.Flush(), 0);
+  ASSERT_TRUE(cache.TakeRoomToFlush(file, 2 << 20));
+  SmallDisk const disk(file.GetPath());
+  std::string const value(1400, 'v');
+  HBPosition at(&file, HBKey<2>(5));
+  std::uint32_t row = 1;
+  for (; row < 600 && cache.TakeRoomToFlush(file, 4096, 500); row += 4)
+    at.Put(HBSerialKey<9>(row), value.data(), 1400);
+  EXPECT_GT(row, 600);
+  for (; row < last && cache.TakeRoomToFlush(file, 4096); row += 4) at.Delete(HBSerialKey<9>(row));
+  EXPECT_LT(row, last);
+  EXPECT_EQ(file.Flush(), 0);
+}
+
+// A flush ends between that and his changes.
+TEST_F(SmallDiskTest, TheFileHasTheRoomThatSomebodyKeeps) {
+  ASSERT_EQ(file.CreateOpen(), 0);
+  std::shared_ptr<void> kept;
+  ASSERT_TRUE(cache.TakeRoomToFlush(file, 0, 4 << 20, &kept));
+  SmallDisk const disk(file.GetPath());
+  Put(1);
+  ASSERT_EQ(file.Flush(), 0);
+  while (last < 4000 && cache.TakeRoomToFlush(file, 0, 4000)) Put(3);
+  EXPECT_LT(last, 4000);
+  Put(4000);
+  kept.reset();
+  EXPECT_EQ(file.Flush(), 0);
+}
+
 // Nobody can delete anything until a flush has room.
 TEST_F(SmallDiskTest, AFlushThatWasPutBackNeedsNoMoreRoomThanBefore) {
   ASSERT_EQ(file.CreateOpen(), 0);

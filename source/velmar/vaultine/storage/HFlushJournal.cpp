@@ -327,17 +327,17 @@ bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t cha
   std::lock_guard lock(mMutex);
   std::uint32_t const pages = CountComing(countWaiting) + coming;
   std::uint32_t wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore;
-  if (made != 0) {
-    std::uint64_t const most = 2 * (mMade + made) / kBlock;  // as pages are at least half full
-    wanted += mBehind + static_cast<std::uint32_t>(std::min<std::uint64_t>(pages + mTaken.size(), most));
-  }
+  // New pages are at least half full, and one that changes may be full: then another one takes a part of it.
+  std::uint64_t const growth = made == 0 ? 0 : changed + 2 * made;
+  wanted += static_cast<std::uint32_t>(std::min(pages + mTaken.size(), (mMade + growth) / kBlock));
+  if (made != 0) wanted += mBehind;
   if (kept) {
     *mKeptRoom += coming;
     *kept = {nullptr, [room = mKeptRoom, coming](void*) { *room -= coming; }};
   }
   bool const isThere = wanted <= mRoom || TakeRoom(wanted);
   if (!isThere) return false;
-  mMade += made;
+  mMade += growth;
   mWanted = std::max(mWanted, wanted);
   return true;
 }
@@ -455,7 +455,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mWaits = false;
   mMayHaveCommitted = false;
   mLengthBefore = length;
-  mMadeBefore = mMade;
+  mMadeBefore = *mKeptRoom == 0 ? mMade : 0;  // who keeps some has yet to change his pages
   mWantedBefore = std::exchange(mWanted, 2 * *mKeptRoom);  // also for new pages
   mSCN = scn;
   mIsDiskFull = false;
