@@ -740,24 +740,26 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneCannotTakeItBa
 
 // Its journal fails while it is about to lose the mark of a clean close, and the power goes before the disk has that.
 TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsJournalFailsAsItGoesOn) {
-  bool isReached = true;
-  for (int at = 1; isReached; ++at) {
-    SCOPED_TRACE(testing::Message() << "power cut at sync " << at);
-    JointFiles files;
-    files.Put(1);
-    ASSERT_EQ(files[0].Pause(), 0);
-    files.Put(2);
-    ASSERT_EQ(files[1].Flush(), 0);
-    {
-      FileFaults faults;
-      faults.Fail(FileFaults::kWrite, 1, EIO);
-      faults.CutPowerAt(FileFaults::kFlush, at);
-      files[0].Resume();
-      static_cast<void>(files[0].Flush());
-      isReached = faults.IsPowerOff();
-      files.Close();
+  for (auto const operation : {FileFaults::kWrite, FileFaults::kFlush}) {
+    bool isReached = true;
+    for (int at = operation == FileFaults::kFlush ? 2 : 1; isReached; ++at) {
+      SCOPED_TRACE(testing::Message() << operation << " fails, power cut at sync " << at);
+      JointFiles files;
+      files.Put(1);
+      ASSERT_EQ(files[0].Pause(), 0);
+      files.Put(2);
+      ASSERT_EQ(files[1].Flush(), 0);
+      {
+        FileFaults faults;
+        faults.Fail(operation, 1, EIO);
+        faults.CutPowerAt(FileFaults::kFlush, at);
+        files[0].Resume();
+        static_cast<void>(files[0].Flush());
+        isReached = faults.IsPowerOff();
+        files.Close();
+      }
+      EXPECT_EQ(files.OpenAndCount(0), 2);
     }
-    EXPECT_EQ(files.OpenAndCount(0), 2);
   }
 }
 

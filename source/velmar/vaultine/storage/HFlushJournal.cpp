@@ -730,9 +730,11 @@ void HFlushJournal::ForgetRest() {
 
 bool HFlushJournal::LetGoOfRest() {
   if (!mHasRest) return true;  // nor has any temporary file, whose first page comes with the lock in hand
-  std::lock_guard const lock(mMutex);
-  auto const write = [this] { return WriteRest(*mFile, mDatabase, true); };
-  return (write() || write()) && mFile->Flush(false) == 0;
+  auto const write = [this] {
+    std::lock_guard const lock(mMutex);
+    return WriteRest(*mFile, mDatabase, true);
+  };
+  return (write() || write()) && Sync();  // a fault that passes costs nothing
 }
 
 void HFlushJournal::StayCommitted() {

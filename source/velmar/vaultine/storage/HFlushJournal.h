@@ -65,7 +65,7 @@ public:
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
   // False when the disk doesn't have that: then the file has to stay as it is.
-  bool LetGoOfRest();
+  [[nodiscard]] bool LetGoOfRest();
 
   // Before each flush: somebody may have deleted this, emptied it or put another one there, and no opening would
   // find what the flush leaves here. An error when pages that were put aside are gone with it.
