@@ -3,6 +3,8 @@
 #include <sql.h>
 #include <sqlext.h>
 
+#include <algorithm>
+
 namespace {
 
 using Text = std::u16string;
@@ -65,10 +67,15 @@ void ScriptedSystem::Note(Text const& call) {
   mCalls.push_back(ToUTF8(call));
 }
 ScriptedSystem::Answer ScriptedSystem::Ask(Text const& statement) {
-  std::lock_guard const lock(mMutex);
-  mCalls.push_back(ToUTF8(statement));
-  for (auto answer = mAnswers.rbegin(); answer != mAnswers.rend(); ++answer) {
-    if (statement.starts_with(answer->first)) return answer->second;  // the map has longer ones behind
+  Answer answer;
+  {
+    std::lock_guard const lock(mMutex);
+    mCalls.push_back(ToUTF8(statement));
+    auto const known = std::find_if(mAnswers.rbegin(), mAnswers.rend(), [&](auto const& each) {
+      return statement.starts_with(each.first);  // the map has longer ones behind
+    });
+    if (known != mAnswers.rend()) answer = known->second;
   }
-  return {};
+  if (answer.happens) answer.happens();
+  return answer;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -29,6 +30,7 @@ public:
     int number = 0;
     std::u16string message = {};
     Value output = {};  // of the last parameter
+    std::function<void()> happens = {};  // before it comes
   };
 
   ScriptedSystem(std::u16string name, std::u16string system, std::u16string version);

@@ -127,6 +127,25 @@ TEST_F(ODBCSystemsTest, AsksAgainOnlyForWhatChangesNothing) {
   }
 }
 
+// While somebody finds out that it takes no other login any more.
+TEST_F(ODBCSystemsTest, TakesAnswersThatComeLate) {
+  ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
+  ASSERT_EQ(Connect(), 0);
+  std::atomic<bool> isDoubted{false};
+  std::atomic<pid_t> driver{0};
+  std::uint32_t const patience = ODBCConnection::sPatience.exchange(1000);  // until the driver is at work
+  system.SetAnswer(u"SELECT", {.columns = {}, .rows = {}, .happens = [&] {
+                                 ODBCConnection::sPatience = patience;
+                                 EXPECT_TRUE(WaitFor([&] { return isDoubted.load(); }));
+                                 driver = ::gettid();
+                               }});
+  system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "08001", .happens = [&] {
+                                  isDoubted = true;
+                                  EXPECT_TRUE(WaitUntilItWaits(driver));
+                                }});
+  EXPECT_EQ(ODBCQuery(*connection).ExecuteDirect(u"SELECT 1"), 0);
+}
+
 TEST_F(ODBCSystemsTest, CorrectsWhatDriversSayOfColumns) {
   ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
   ASSERT_EQ(Connect(), 0);

@@ -82,7 +82,7 @@ std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
     }
     std::function<void()> tidyUp;
     SQLRETURN result = SQL_ERROR;
-    std::atomic<bool> isLeft{false};
+    bool isLeft = false;
   };
   auto const state = std::make_shared<Call>();
   state->tidyUp = tidyUp;
@@ -90,17 +90,16 @@ std::optional<SQLRETURN> AwaitDriver(std::function<SQLRETURN()> const& call,
   Clock::time_point end = Clock::now() + patience;
   auto const isWanted = [&] {
     if (Clock::now() < end) return true;
-    state->isLeft = !isThere || !isThere();
+    if (!isThere || !isThere()) return false;
     end = Clock::now() + patience;
-    return !state->isLeft;
+    return true;
   };
   auto const work = [state, call]() -> DBError {
     state->result = call();
     return 0;
   };
-  if (DBError const error = ODBCResultWatch::Await(work, isWanted, thread.get()); error != 0)
-    return std::nullopt;
-  return state->result;
+  state->isLeft = ODBCResultWatch::Await(work, isWanted, thread.get()) != 0;
+  return state->isLeft ? std::nullopt : std::optional(state->result);
 }
 
 }  // namespace

@@ -116,8 +116,12 @@ DBError ODBCResultWatch::Await(std::function<DBError()> work, std::function<bool
   });
   std::future<DBError> answer = task.get_future();
   (threads ? *threads : ODBCDriverThreads::Get()).Run(std::move(task));
-  while (answer.wait_for(kPause) != std::future_status::ready) {
-    if (!isWanted()) return kErrorConnectionLost;
+  auto const isHere = [&](std::chrono::milliseconds wait) {
+    return answer.wait_for(wait) == std::future_status::ready;
+  };
+  while (!isHere(kPause)) {
+    // To find that out may take long, and the answer may have come meanwhile.
+    if (!isWanted() && !isHere({})) return kErrorConnectionLost;
     watch->Look();
   }
   return answer.get();
