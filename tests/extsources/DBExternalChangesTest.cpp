@@ -578,6 +578,32 @@ TEST_F(DBExternalChangesTest, SavesNothingTwice) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(name) FROM t"), "A,c,d,f,g,h,i");
 }
 
+// Nor where the database enters some values itself, or others than it was given.
+TEST_F(DBExternalChangesTest, KnowsWhatTheDatabaseHasMadeOfItsRecords) {
+  server.Run(
+      "USE shop; CREATE TABLE t(id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(9), twice VARCHAR(18) AS "
+      "(CONCAT(name, name)) STORED, n INT, notes TEXT); CREATE TRIGGER made BEFORE INSERT ON t FOR EACH ROW "
+      "SET "
+      "NEW.n = 7, NEW.name = UPPER(NEW.name)");
+  HBSerialKey<5> const table = Import(u"t");
+  DBTransaction changes;
+  DBRecordCursor made(*file, table);
+  auto const lose = [&](char16_t const* name) {
+    EXPECT_EQ(Put(changes, made, u"name", name), 0);
+    setenv("LOSES_COMMITS", "1", 1);
+    EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
+    unsetenv("LOSES_COMMITS");
+  };
+  ASSERT_EQ(made.Create(changes), 0);
+  lose(u"a");
+  EXPECT_EQ(changes.Commit(), 0);
+  ASSERT_EQ(made.Create(changes), 0);
+  lose(u"b");
+  EXPECT_EQ(Put(changes, made, u"notes", u"new"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(twice, n, IFNULL(notes, '')) FROM t"), "AA7,BB7new");
+}
+
 // Of two who sell from one stock the first one loses the database. What the other one does then makes the stock look as if that had been
 // saved when it wasn't, and the other way round. The record of the sale tells.
 TEST_F(DBExternalChangesTest, TellsItsOwnChangesFromThoseOfOthers) {
@@ -1037,7 +1063,7 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
         "scope_identity(),@c2",
         "SELECT id,code,n FROM old WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "UPDATE old SET code=? WHERE id=7 AND code=N'X' <- it's",
-        "SELECT id,code FROM old WHERE id=7 AND code=N'it''s'",
+        "SELECT id,code,n FROM old WHERE id=7 AND code=N'it''s'",
         "SELECT id,code FROM old WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "DELETE FROM old WHERE id=7 AND code=N'X'"}},
       {u"Microsoft SQL Server",
@@ -1048,17 +1074,17 @@ TEST_F(DBExternalChangesTest, WritesAsEachSystemUnderstandsIt) {
         "scope_identity(),@c2",
         "SELECT id,code,n FROM triggered WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "UPDATE triggered SET code=? WHERE id=7 AND code=N'X' <- it's",
-        "SELECT id,code FROM triggered WHERE id=7 AND code=N'it''s'",
+        "SELECT id,code,n FROM triggered WHERE id=7 AND code=N'it''s'",
         "SELECT id,code FROM triggered WITH (UPDLOCK) WHERE id=7 AND code=N'X'",
         "DELETE FROM triggered WHERE id=7 AND code=N'X'"}},
       {u"Oracle",
        u"12",
        u"ORA",
        {R"(BEGIN INSERT INTO "ORA"("id","code","n") VALUES(7,?,42) RETURNING ROWIDTOCHAR(ROWID) INTO ?; END; <- x)",
-        R"(SELECT "id","code" FROM "ORA" WHERE ROWID='AAB''x')",
+        R"(SELECT "id","code","n" FROM "ORA" WHERE ROWID='AAB''x')",
         R"(SELECT "id","code","n" FROM "ORA" WHERE "id"=7 AND "code"='X' FOR UPDATE)",
         R"(BEGIN UPDATE "ORA" SET "code"=? WHERE "id"=7 AND "code"='X' RETURNING ROWIDTOCHAR(ROWID) INTO ?; END; <- it's)",
-        R"(SELECT "id","code" FROM "ORA" WHERE ROWID='AAB''x')",
+        R"(SELECT "id","code","n" FROM "ORA" WHERE ROWID='AAB''x')",
         R"(DELETE FROM "ORA" WHERE "id"=7 AND "code"='X')"}},
   };
   QNODBC::AddDataSource("scripted", std::string("Driver=") + kScriptedDriver);

@@ -96,7 +96,7 @@ bool IsStoredAs(DBData const& stored, DBData const& given, DBSQLColumn const& co
   return (column.sqlType == kChar || column.sqlType == kWideChar) && stored.GetAsText().AsUnistring() == text;
 }
 
-// What a record had when it was written.
+// What a record had when it was written, or what the source has made of that: it rounds values, enters some itself, and has triggers.
 class WrittenValues final : public DBRecordValues {
 public:
   WrittenValues(std::vector<DBSQLColumn> const& columns, DBRecordValues const& values) {
@@ -105,18 +105,33 @@ public:
       if (Load(values, column, *value)) mValues[HBKey<15>(column.field)] = *value;
     }
   }
-  DBError Get(DBData& value, HBAbstractKey const& key, DBDataType, unsigned) const override {
+  WrittenValues(std::vector<DBSQLColumn> const& columns, std::shared_ptr<DBRecordValues const> given,
+                ODBCQuery& stored)
+      : mGiven(std::move(given)) {
+    DBTempDataPtr before;
+    DBTempDataPtr now;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i].field == KNull) continue;
+      Load(*mGiven, columns[i], *before);
+      DBExternalTable::ReadValue(stored, static_cast<int>(i), columns[i], *now);
+      if (!IsSame(*before, *now, columns[i].type)) mValues[HBKey<15>(columns[i].field)] = *now;
+    }
+  }
+  DBError Get(DBData& value, HBAbstractKey const& key, DBDataType type, unsigned part) const override {
     auto const found = mValues.find(HBKey<15>(key));
-    if (found == mValues.end()) return kErrorMissing;
+    if (found == mValues.end()) return mGiven ? mGiven->Get(value, key, type, part) : DBError(kErrorMissing);
     value = found->second;
     return 0;
   }
-  bool Has(HBAbstractKey const& key) const override { return mValues.contains(HBKey<15>(key)); }
+  bool Has(HBAbstractKey const& key) const override {
+    return mValues.contains(HBKey<15>(key)) || (mGiven && mGiven->Has(key));
+  }
   bool GetNext(HBKey<15>&) const override { return false; }
   bool GetPrev(HBKey<15>&) const override { return false; }
 
 private:
   std::map<HBKey<15>, DBData> mValues;
+  std::shared_ptr<DBRecordValues const> mGiven;  // which has the others
 };
 
 }  // namespace
@@ -265,6 +280,11 @@ DBError DBExternalChanges::CheckIsOne(DBExternalTable& table) {
   return kErrorNoRowKey;
 }
 
+// The row that the query has found has all columns, and is as this transaction leaves it.
+void DBExternalChanges::NoteStored(DBExternalTable& table, Saved& saved) {
+  if (saved.made) saved.stored = std::make_shared<WrittenValues>(table.GetColumns(), saved.made, *mQuery);
+}
+
 // The key as the source writes it, from the statement that has just run.
 DBError DBExternalChanges::ReadKey(DBExternalTable& table, Saved& saved) {
   if (mQuery->NextRow()) saved.key = table.ReadKey(*mQuery);
@@ -272,9 +292,12 @@ DBError DBExternalChanges::ReadKey(DBExternalTable& table, Saved& saved) {
 }
 
 DBError DBExternalChanges::SelectKey(DBExternalTable& table, unistring const& condition, Saved& saved) {
-  DBError const error = mQuery->ExecuteDirect(u"SELECT " + mSource.GetDialect().GetReadable(table.GetKey()) +
-                                              u" FROM " + table.GetName() + u" WHERE " + condition);
-  return error != 0 ? error : ReadKey(table, saved);
+  std::vector<DBSQLColumn> const& columns = table.IsShort() ? table.GetColumns() : table.GetKey();
+  DBError error = mQuery->ExecuteDirect(u"SELECT " + mSource.GetDialect().GetReadable(columns) + u" FROM " +
+                                        table.GetName() + u" WHERE " + condition);
+  if (error == 0) error = ReadKey(table, saved);
+  if (error == 0 && saved.key && table.IsShort()) NoteStored(table, saved);
+  return error;
 }
 
 // --- New rows ----------------------------------------------------------------------------------------------
@@ -343,6 +366,7 @@ DBError DBExternalChanges::Insert(DBExternalTable& table, DBRecordValues const& 
     if (IsSeenByOthers(table, isThisRow) && HasTransactions(table).value_or(true)) return 0;
   }
   saved.key = found;
+  NoteStored(table, saved);
   return 0;
 }
 
@@ -491,6 +515,12 @@ bool DBExternalChanges::IsAsMade(DBExternalTable& table, HBSerialKey<9> const& r
   return HasWritten(table, {row, nullptr, &made, {}});
 }
 
+// Whether that row is still as the source had it when it was written.
+bool DBExternalChanges::IsAsWritten(DBExternalTable& table, Saved const& saved) {
+  if (saved.stored) return !IsChanged(table, *saved.stored);
+  return saved.isNew ? IsAsMade(table, saved.row, *saved.made) : !IsChanged(table, *saved.made);
+}
+
 // In MySQL some tables have none, and save each row at once. It doesn't say on which ones a view lies.
 std::optional<bool> DBExternalChanges::HasTransactions(DBExternalTable const& table) const {
   DBSQLDialect const& dialect = mSource.GetDialect();
@@ -536,7 +566,7 @@ DBError DBExternalChanges::AskWhetherSaved() {
       continue;
     bool isThere = false;
     if (DBError const error = LookFor(*table, *each.key, isThere); error != 0) return error;
-    if (isThere && !IsAsMade(*table, each.row, *each.made)) continue;  // nor does it tell whose it is
+    if (isThere && !IsAsWritten(*table, each)) continue;  // nor does it tell whose it is
     mWasSaved = isThere;
     if (isThere || ++missing == kMostMissing) break;
   }
@@ -560,8 +590,7 @@ DBError DBExternalChanges::FindInDoubt(DBExternalTable& table, DBRecordChange co
   bool isThere = false;
   if (DBError const error = LookFor(table, *key, isThere); error != 0) return error;
   DBRecordValues const* const made = known->second.made.get();
-  bool const isMade =
-      isThere && made && (change.before ? !IsChanged(table, *made) : IsAsMade(table, change.row, *made));
+  bool const isMade = isThere && made && IsAsWritten(table, known->second);
   isSaved = !isMade && (saved.isDeleted ? !isThere
                         : isKnown       ? isThere && made && HasSame(table, *made, *change.after)
                                         : isThere && HasWritten(table, change));
@@ -625,6 +654,7 @@ DBError DBExternalChanges::Update(DBExternalTable& table, DBRecordChange const& 
   if (!overwrites && IsChanged(table, *change.before)) return kErrorChangedMeanwhile;
   if (!changesRow) {
     saved.key = key;
+    NoteStored(table, saved);
     return 0;
   }
   if (DBError const error = CheckIsOne(table); error != 0) return error;

@@ -61,6 +61,7 @@ private:
     std::optional<DBRowKeyValues> key = {};          // none: nobody can tell which one it is
     std::shared_ptr<DBRecordValues const> before{};  // what it had when it was read
     std::shared_ptr<DBRecordValues const> made{};    // what it was given
+    std::shared_ptr<DBRecordValues const> stored{};  // what the source has made of that, if it was read
     unsigned commit = 0;                             // in which of those that were lost
   };
   DBError AppendValue(DBSQLColumn const& column, DBData const& value, Statement& statement);
@@ -80,6 +81,8 @@ private:
   bool IsChanged(DBExternalTable& table, DBRecordValues const& before);
   bool HasWritten(DBExternalTable& table, DBRecordChange const& change);
   bool IsAsMade(DBExternalTable& table, HBSerialKey<9> const& row, DBRecordValues const& made);
+  bool IsAsWritten(DBExternalTable& table, Saved const& saved);
+  void NoteStored(DBExternalTable& table, Saved& saved);
   DBError LookFor(DBExternalTable const& table, DBRowKeyValues const& key, bool& isThere);
   DBError AskWhetherSaved();
   DBError FindInDoubt(DBExternalTable& table, DBRecordChange const& change, bool overwrites, Saved& saved,

@@ -54,6 +54,7 @@ public:
   unistring const& GetName() const noexcept { return mName; }  // with its catalog and schema, for statements
   std::vector<DBSQLColumn> const& GetKey() const noexcept { return mKey; }
   std::vector<DBSQLColumn> const& GetColumns() const noexcept { return mColumns; }
+  bool IsShort() const noexcept { return mIsShort; }  // so that records may come at once with their keys
 
   // Brings the list of all rows to what the source counts.
   DBError SyncMasterList(DBRidList& all);
@@ -160,7 +161,7 @@ private:
   KeyKind mKeyKind = kNoKey;
   std::vector<DBSQLColumn> mKey;
   std::vector<DBSQLColumn> mColumns;  // the key, then all that fields show
-  bool mIsShort = false;              // so that records may come at once with their keys
+  bool mIsShort = false;
   DBError mStatus;
 
   DBTempPosition mStore;
