@@ -345,6 +345,27 @@ TEST_F(ForgingGuestTest, LeavesOthersRoomOnTheDisk) {
     EXPECT_EQ(taken, sent + kMoreThanAny) << "what nobody has fetched goes first";
   }
   EXPECT_EQ(send(), 0);
+  {
+    RCNetworkStack::Get().SetNewConnectionPerBind(true);
+    DBSession second(DBAuthenticationInfo(u"Eve", u"pear"));
+    std::shared_ptr<DBFileUser> same;
+    RCNetAddress elsewhere(u"127.0.0.3");
+    elsewhere.SetPort(address.GetPort());
+    MakePathFromNetAddress(path, elsewhere, u"Shop");
+    ASSERT_EQ(second.OpenFileUser(same, path), 0);
+    RCNetworkStack::Get().SetNewConnectionPerBind(false);
+    auto const guests = DBSession::GetNetHostSession(false)->GetIndex().GetGuests(file->GetSerialNumber());
+    auto const other = std::find_if(guests.begin(), guests.end(),
+                                    [&](auto const& guest) { return &guest->GetConnection() != &line; });
+    ASSERT_NE(other, guests.end());
+    TakenRoom all((*other)->GetConnection());
+    all.Add(kMoreThanAny);
+    EXPECT_EQ(send(), 0) << "whoever shares his address needs little";
+    TakenRoom more(line);
+    more.Add(16 << 20);
+    EXPECT_NE(send(), 0) << "he has several lines";
+  }
+  EXPECT_EQ(send(), 0);
   EXPECT_EQ(eve.CloseFileUser(remote), 0);
   EXPECT_EQ(taken, 0u);
 }

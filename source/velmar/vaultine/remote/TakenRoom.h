@@ -4,11 +4,12 @@
 #include "HBFile.h"
 #include "HBPosition.h"
 #include "RCConnection.h"
+#include "RCNetworkStack.h"
 
 namespace Velmar {
 
 // Bytes of the disk for temporary files that somebody's line takes until he goes on with what he has begun, commits it, or has all of
-// an answer. He may never do so: each line has two thirds of what the others leave. One thread at a time.
+// an answer. He may never do so: each address has two thirds of what the others leave, by however many lines. One thread at a time.
 class TakenRoom {
 public:
   explicit TakenRoom(RCConnection const& line) : mLine(line.GetTakenRoom()) {}
@@ -30,10 +31,21 @@ public:
   }
 
 private:
+  static std::uint64_t CountTaken(RCConnection const& line) {
+    unistring const address = line.GetRemoteAddress().GetAddressNoBrackets();
+    std::uint64_t taken = *line.GetTakenRoom();
+    for (RCConnectionPtr const& other : RCNetworkStack::Get().GetConnectionList().GetAllInUse()) {
+      bool const isHis = other.get() != &line && !other->GotFromBindCall() &&
+                         other->GetRemoteAddress().GetAddressNoBrackets() == address;
+      if (isHis) taken += *other->GetTakenRoom();
+    }
+    return taken;
+  }
   static bool IsLeft(RCConnection const& line, HBFile const& file) {
-    constexpr std::uint64_t kLittle = 16 << 20;  // may be kept on a full disk, too
-    std::uint64_t const taken = *line.GetTakenRoom();
-    if (taken <= kLittle) return true;
+    // May be kept on a full disk, too, and by whoever shares the address of somebody who has more.
+    constexpr std::uint64_t kLittle = 16 << 20;
+    if (*line.GetTakenRoom() <= kLittle) return true;
+    std::uint64_t const taken = CountTaken(line);
     std::uint64_t const free = file.GetFreeSpaceOnVol();
     std::uint64_t const least = DBSession::GetMinDiskSpaceForWrites();
     return free > least && taken - kLittle <= 2 * (free - least);
