@@ -1062,6 +1062,17 @@ TEST_F(GuestFindsTest, RelatedRecordsAreTheSame) {
   }
 }
 
+// Each question is a way to the host and back, and so is the index of a small table. But the answer brings records along.
+TEST_F(GuestFindsTest, WhoHasTheRecordsSoonHasTheIndexOfASmallTable) {
+  Users users(*this, kLogins[0]);
+  auto const asksAfter = [&](int questions) {
+    for (int i = 0; i < questions; ++i) Find(*users.guest, {{{{u"Customer", u"Zoë"}}}});
+    return HostWork::ShouldAsk(users.guest->GetTableProxy(orders), KeyOf(*file, u"Customer"));
+  };
+  EXPECT_TRUE(asksAfter(5));
+  EXPECT_FALSE(asksAfter(20));
+}
+
 // However many he has changed, they are looked at once, and no index comes for them.
 TEST_F(GuestFindsTest, OwnChangesAreRelated) {
   AddOrders(900);

@@ -155,6 +155,7 @@ private:
     std::uint32_t ahead = 0;          // so many came along with the last one
     std::uint32_t pieces = 0;         // of the most at once, so many were to come ahead of him,
     std::uint32_t left = 0;           // and so many of these have not begun
+    std::uint32_t repeated = 0;       // answers in turn that brought only records that were here
   };
   class OwnWork;
   class Following;

@@ -297,7 +297,9 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
     for (std::uint64_t const each : rows) {
       if (there.held.FindEnd(each) != 0) known.insert(each);
     }
-    if (known.size() == rows.size()) return;
+    bool const isRepeated = known.size() == rows.size();
+    there.repeated = isRepeated ? there.repeated + 1 : 0;
+    if (isRepeated) return;
     there.isKeptBack = there.isKeptBack || isKeptBack;
     mMovingRows.push_front({table, rows.front(), rows.back(), std::this_thread::get_id(), true});
     moving = mMovingRows.begin();
@@ -391,14 +393,22 @@ void HostedCopy::SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t c
   }
 }
 
-// Who asks of record after record soon has asked for as much as an index is.
+// Who asks of record after record soon has asked for as much as an index is. The answers bring records along, though. Once these are here it
+// is worth as much as one question for each 200 of the table's.
 bool HostedCopy::ShouldAsk(HBAbstractKey const& path) {
-  constexpr std::uint32_t kMostQuestions = 500;
+  constexpr std::uint32_t kFew = 10;
+  constexpr std::uint32_t kMost = 500;  // each question is counted twice
+  constexpr std::int64_t kRowsForEach = 100;
   Where const where = Locate(path);
   if (where.kind == Where::kNowhere) return false;
-  std::lock_guard const lock(mMutex);
-  if (where.kind == Where::kRecords) return mTables[where.table].held.FindEnd(1) != kLastRow;
-  return !mThere.contains(where.place) && ++mAsked[where.place] <= kMostQuestions;
+  std::unique_lock lock(mMutex);
+  Table const& table = mTables[where.table];
+  if (where.kind == Where::kRecords) return table.held.FindEnd(1) != kLastRow;
+  if (mThere.contains(where.place)) return false;
+  std::uint32_t const asked = ++mAsked[where.place];
+  if (asked <= 2 * kFew || asked > kMost || table.repeated < kFew) return asked <= kMost;
+  lock.unlock();  // whoever changes their list has that first
+  return asked - 2 * kFew <= mFile.GetMasterRecList(where.table).GetCount() / kRowsForEach;
 }
 
 std::size_t HostedCopy::CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) {
