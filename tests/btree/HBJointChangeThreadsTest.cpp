@@ -241,7 +241,7 @@ bool CutPowerAtWrite(JointFiles& files, int at) {
 TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenSomebodyMovesOneAway) {
   bool isReached = true;
   for (int at = 1; isReached; ++at) {
-    for (std::size_t const away : {0, 2}) {
+    for (std::size_t const away : {0, 1, 2}) {
       SCOPED_TRACE(testing::Message() << away << " is away, power cut at write " << at);
       JointFiles files(at % 2 ? ".jkd12" : "/Data.jkd12");  // each in its folder, under one name
       files.Put(1);

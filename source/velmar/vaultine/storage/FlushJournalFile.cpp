@@ -123,6 +123,7 @@ void LeadToSpare(UniversalPath const& spare) {
 Error DeleteSpare(UniversalPath const& spare) {
   UniversalPath const link = Directory::GetTemporaryDirectory().MakeUniversalPath(spare.GetName());
   std::error_code error;
+  ForgetFirst(spare);
   if (std::filesystem::is_symlink(link.StdioPath(), error)) static_cast<void>(link.Delete());
   return spare.Delete();
 }
@@ -257,6 +258,11 @@ bool IsCommitted(JointFlush const& flush, UniversalPath const& path) {
   return true;
 }
 
+UniversalPath GetLinkToFirst(UniversalPath waiting) {
+  waiting.SetName(waiting.GetName() + u"-first");
+  return waiting;
+}
+
 // Whoever opens that database may do so himself meanwhile.
 void CommitJointFlush(UniversalPath const& path) {
   File journal(path);
@@ -284,6 +290,15 @@ std::string FindFormerPath(std::string const& path, std::vector<UniversalPath> c
 }
 
 }  // namespace
+
+// On another disk, or beside the longest names, there is none.
+void LinkToFirst(UniversalPath const& first, UniversalPath const& waiting) {
+  ForgetFirst(waiting);
+  std::error_code error;
+  std::filesystem::create_hard_link(first.StdioPath(), GetLinkToFirst(waiting).StdioPath(), error);
+}
+
+void ForgetFirst(UniversalPath const& waiting) { static_cast<void>(GetLinkToFirst(waiting).Delete()); }
 
 Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until) {
   constexpr int kLongest = 3000;  // milliseconds
@@ -343,6 +358,9 @@ void SettleJointFlush(UniversalPath const& path) {
     database.SetName(named.GetBasename());
     bool isHere = database.Exists();
     for (UniversalPath const& place : {UniversalPath(unistring::FromUTF8(moved.string())), beside, named}) {
+      UniversalPath const first = GetLinkToFirst(place);
+      JointFlush const linked = ReadJointFlush(first);
+      isCommitted = isCommitted || (linked.number == own.number && IsCommitted(linked, first));
       bool const isKnown = place == path || std::find(waiting.begin(), waiting.end(), place) != waiting.end();
       JointFlush const other = isKnown ? JointFlush() : ReadJointFlush(place);
       // Others may have the same name as this one, each in its folder.
@@ -373,6 +391,7 @@ void Discard(UniversalPath const& path) {
     }
     static_cast<void>(journal.Close());
   }
+  ForgetFirst(path);
   static_cast<void>(path.Delete());
 }
 

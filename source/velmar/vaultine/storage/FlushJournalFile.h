@@ -97,6 +97,10 @@ inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
 Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table);
 Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned char* block);
 
+// The one that commits for the others of its step may be moved away after a kill. So until each of these says
+// for itself that it is committed, a link to that one lies beside it, as "Sales.jkd12.flush-first".
+void LinkToFirst(UniversalPath const& first, UniversalPath const& waiting);
+void ForgetFirst(UniversalPath const& waiting);
 // Of a step that several databases have in common: somebody who opens another one of them may have its
 // journal for a moment. This waits for him, unless it gets a state by which it needs nothing more.
 Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until = kIdle);

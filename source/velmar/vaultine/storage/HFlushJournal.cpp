@@ -167,6 +167,7 @@ bool HFlushJournal::Renew() {
     return false;
   }
   mFile = std::move(file);  // the former one is gone
+  LinkFromWaiting();
   mIsNew = mFile->Flush(true) != 0;
   return !mIsNew;
 }
@@ -451,7 +452,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   std::lock_guard lock(mMutex);
   mIsAtRest = isAtRest;
   mFlushing = true;
-  mJoint.clear();
+  LeaveStep();
   mWaits = false;
   mMayHaveCommitted = false;
   mLengthBefore = length;
@@ -642,11 +643,14 @@ bool HFlushJournal::FindPlace() {
 }
 
 void HFlushJournal::Join(std::vector<HFlushJournal*> journals) {
-  for (HFlushJournal* const journal : journals) journal->mJoint.clear();
+  for (HFlushJournal* const journal : journals) journal->LeaveStep();
   std::erase_if(journals, [](HFlushJournal const* journal) { return !journal->mWorks; });  // on a full disk
   std::string joint(10, '\0');
-  for (HFlushJournal const* const journal : journals)
-    joint += journal->GetFileOfFlush().GetResolvedPath().GetCommandLineFormat().ToUTF8() + '\0';
+  std::vector<UniversalPath> paths;
+  for (HFlushJournal const* const journal : journals) {
+    paths.push_back(journal->GetFileOfFlush().GetResolvedPath());
+    joint += paths.back().GetCommandLineFormat().ToUTF8() + '\0';
+  }
   auto* const bytes = reinterpret_cast<unsigned char*>(joint.data());
   if (journals.size() < 2 || joint.size() - 10 > UINT16_MAX || !Random::Bytes(bytes, 8)) return;
   PutBig16(bytes + 8, static_cast<std::uint16_t>(joint.size() - 10));
@@ -654,10 +658,18 @@ void HFlushJournal::Join(std::vector<HFlushJournal*> journals) {
     journal->mJoint = joint;
     journal->mFollows = journal != journals.front();
   }
+  journals.front()->mWaiting.assign(paths.begin() + 1, paths.end());
+  journals.front()->LinkFromWaiting();
+  journals.front()->mIsNew = true;  // the disk has these links before it is committed
+}
+
+void HFlushJournal::LinkFromWaiting() const {
+  for (UniversalPath const& waiting : mWaiting) LinkToFirst(GetFileOfFlush().GetResolvedPath(), waiting);
 }
 
 // A fault that passes costs nothing.
 bool HFlushJournal::CommitWithFirst() {
+  mWaiting.clear();
   if (!std::exchange(mWaits, false)) return true;
   auto const write = [this] {
     unsigned char state[4];
@@ -665,7 +677,10 @@ bool HFlushJournal::CommitWithFirst() {
     std::uint32_t written = 0;
     return GetFileOfFlush().Write(state, sizeof state, kStateAt, written) == 0;
   };
-  return (write() || write()) && (Sync() || MayGoWithout());
+  if (!write() && !write()) return false;
+  if (!Sync()) return MayGoWithout();
+  ForgetFirst(GetFileOfFlush().GetResolvedPath());
+  return true;
 }
 
 bool HFlushJournal::TakeBackCommit() {
@@ -754,7 +769,8 @@ void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
   if (!StaysWhole()) mHasNewsAside = true;
-  mJoint.clear();
+  if (!mJoint.empty() && mFollows) ForgetFirst(GetFileOfFlush().GetResolvedPath());
+  LeaveStep();
   // It may have said already that it is committed.
   if (mFile && !mIdle) static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
   DropSpare();

@@ -182,6 +182,11 @@ private:
   bool WriteFirstBlock(File& file) const;
   bool HasAllPages(File const& file) const;
   bool Renew();
+  void LinkFromWaiting() const;
+  void LeaveStep() noexcept {
+    mJoint.clear();
+    mWaiting.clear();
+  }
   bool Sync(bool full = false);  // of the flush
   // A file at rest gets nothing then, and the others would have what is common to them without it. Where no
   // journal can be made they don't wait until its pause is over.
@@ -267,6 +272,7 @@ private:
   bool mFollows = false;  // another one there,
   bool mWaits = false;    // and has yet to commit with that
   bool mMayHaveCommitted = false;  // for the others, which have yet to do so
+  std::vector<UniversalPath> mWaiting;  // their journals, until this has
 };
 
 }  // namespace Velmar
