@@ -10,6 +10,8 @@
 #include "../support/TestFolder.h"
 #include "../support/WaitFor.h"
 #include "TreeFile.h"
+#include "support/Digits.h"
+#include "support/Directory.h"
 #include "support/LockOrder.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FlushJournalFile.h"
@@ -71,6 +73,21 @@ public:
       if (std::filesystem::exists(from)) std::filesystem::rename(from, away.StdioPath() + end);
     }
     mFiles[i] = std::make_unique<HBFile>(away);
+  }
+  // That tells one which waits for others, and is away, that all of them have committed. Not valid for any other.
+  UniversalPath GetNoteFor(std::size_t i) const {
+    using namespace FlushJournalFile;
+    UniversalPath path = GetPath(i);
+    path.SetName(path.GetName() + u".flush");
+    File journal(path);
+    unsigned char state[kStateSize];
+    unsigned char number[8];
+    if (journal.Open(File::kPermissionRead) != 0 || !ReadBlock(journal, state) ||
+        GetBig32(state + kStateAt) != kWaits)
+      return {};
+    std::uint32_t const block = GetBig32(state + 20) + CountTableBlocks(GetBig32(state + 16));
+    EXPECT_TRUE(ReadWhole(journal, number, sizeof number, std::int64_t{kBlock} * block + 16));
+    return Directory::GetLastingDirectory().MakeUniversalPath(ToDigits(GetBig64(number)) + u".committed");
   }
   // Those that wait for others are in use for a moment, as by somebody who opens one of these.
   std::thread UseWaitingJournals() const {
@@ -247,9 +264,11 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenSomebodyMovesOneAway) {
       files.Put(1);
       ASSERT_EQ(files[0].Flush(), 0);
       isReached = CutPowerAtWrite(files, at);
+      UniversalPath const note = files.GetNoteFor(away);
       files.MoveAway(away);
       int const count = files.OpenAndCount(away + 1);
       EXPECT_TRUE(count == 2 || (isReached && count == 1)) << count;
+      EXPECT_FALSE(note.IsValid() && note.Exists());
     }
   }
 }

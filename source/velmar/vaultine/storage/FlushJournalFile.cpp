@@ -264,15 +264,15 @@ UniversalPath GetLinkToFirst(UniversalPath waiting) {
 }
 
 // Whoever opens that database may do so himself meanwhile.
-void CommitJointFlush(UniversalPath const& path) {
+bool CommitJointFlush(UniversalPath const& path) {
   File journal(path);
   unsigned char state[kStateSize];
   if (OpenInTurn(journal, File::kPermissionReadWrite, kCommitted) != 0 || !ReadBlock(journal, state) ||
       GetBig32(state + kStateAt) != kWaits)
-    return;
+    return false;
   PutBig32(state + kStateAt, kCommitted);
   std::uint32_t written = 0;
-  if (journal.Write(state + kStateAt, 4, kStateAt, written) == 0) static_cast<void>(journal.Flush(false));
+  return journal.Write(state + kStateAt, 4, kStateAt, written) == 0 && journal.Flush(false) == 0;
 }
 
 // Where a journal was when these paths were written: the one that ends most like its path now.
@@ -369,14 +369,16 @@ void SettleJointFlush(UniversalPath const& path) {
       isCommitted = isCommitted || IsCommitted(other, place);
       if (other.state == kWaits) waiting.push_back(place);
     }
-    isAnyElsewhere = isAnyElsewhere || !isHere;
+    // The first one knows it by itself.
+    isAnyElsewhere = isAnyElsewhere || (!isHere && &named != &own.journals.front());
   }
   // One that somebody has moved away, or whose disk is not there yet, finds this when it is opened.
   File note(Directory::GetLastingDirectory().MakeUniversalPath(ToDigits(own.number) + u".committed"));
   if (isCommitted && isAnyElsewhere && note.Create() == 0 && note.Open(File::kPermissionRead) == 0)
     static_cast<void>(note.Flush(true));  // before the journals that know it go
   if (!isCommitted && !note.Exists()) return;
-  for (UniversalPath const& place : waiting) CommitJointFlush(place);
+  auto const committed = std::count_if(waiting.begin(), waiting.end(), CommitJointFlush);
+  if (committed == std::ssize(waiting) && !isAnyElsewhere) static_cast<void>(note.Delete());
 }
 
 void Discard(UniversalPath const& path) {
