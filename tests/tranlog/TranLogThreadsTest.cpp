@@ -824,7 +824,7 @@ TEST_F(TranLogThreadsTest, AFileThatCannotGrowStaysOpen) {
   ExpectWhole(kValues);
 }
 
-// What has lost its name finds no room, as on a full disk.
+// For what has lost its name the system knows of no room, as on a full disk. But its journal may have taken that before.
 TEST_F(TranLogThreadsTest, ChangesNeedRoomInTheLogOrInTheFile) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   EXPECT_EQ(RunInChild([&](HBFile& file) {
@@ -834,8 +834,10 @@ TEST_F(TranLogThreadsTest, ChangesNeedRoomInTheLogOrInTheFile) {
               std::filesystem::remove_all(mFolder.GetPath() + "/log");
               if (!cache.TakeRoomToFlush(file, 0, 4096)) return 4;
               std::filesystem::remove(mPath.StdioPath());
-              if (cache.TakeRoomToFlush(file, 0, 4096)) return 5;
-              if (!cache.TakeRoomToFlush(file, 4096)) return 6;  // as for a deletion: it makes nothing longer
+              if (!cache.TakeRoomToFlush(file, 0, 4096)) return 5;
+              WriteWatcher const disk([](std::string const&, std::int64_t) { return ENOSPC; });
+              if (cache.TakeRoomToFlush(file, 0, 8 << 20)) return 6;
+              if (!cache.TakeRoomToFlush(file, 4096)) return 7;  // as for a deletion: it makes nothing longer
               ::_exit(42);
             }),
             42);

@@ -685,9 +685,10 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
   // Some disks have no room for what takes the place of something else either, and then no flush could begin.
   if (file.IsOpen() && file.IsOwn() && file.DoFirstWrite(true) == kErrorDiskFull) return false;
   HBTranLogManager* const log = file.TLManager();
-  return file.mFlushJournal->TakeRoomToFlush([&file] { return Flush::CountWaiting(file); }, changed, made,
-                                             kept) &&
-         (!log || log->HasRoom(changed, made));
+  // Asked first, since it may have to flush the file, and by what is still free.
+  return (!log || log->HasRoom(changed, made)) &&
+         file.mFlushJournal->TakeRoomToFlush([&file] { return Flush::CountWaiting(file); }, changed, made,
+                                             kept);
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,

@@ -130,9 +130,8 @@ bool TLHBFile::HasRoom(std::uint64_t changed, std::uint64_t made) {
     SortOut(mChanged);
     pages += mChanged.size() + mFlushing.size();
   }
-  if (mLog.HasRoom(pages, kMore) || mFile.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize + kAmple)
-    return true;
-  return Flush() != kErrorDiskFull && (made == 0 || mFile.GetFreeSpaceOnVol() >= made + kMore);
+  return mLog.HasRoom(pages, kMore) || mFile.GetFreeSpaceOnVol() >= pages * HPage::kBlockSize + kAmple ||
+         Flush() != kErrorDiskFull;
 }
 
 Error TLHBFile::Harden() { return mLog.Harden(*this); }
