@@ -1017,10 +1017,19 @@ TEST(HBFileCrashTest, AFlushLeavesItsRoomToWhatWasChangedMeanwhile) {
   EXPECT_GE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 20u << 20);
   ASSERT_EQ(file->Flush(), 0);
   EXPECT_LE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 1u << 20);
+  // Somebody else may have asked for his meanwhile, and is only about to change something.
+  TakeStep(root, 401);
+  {
+    Watch const watch(file.GetPath(), [&] {
+      std::thread([&] { EXPECT_TRUE(cache.TakeRoomToFlush(*file.Get(), 20 << 20)); }).join();
+    });
+    ASSERT_EQ(file->Flush(), 0);
+  }
+  EXPECT_GE(std::filesystem::file_size(file.GetPath().StdioPath() + ".flush"), 20u << 20);
   // Most of it, also where others change the file without a pause.
   ASSERT_TRUE(cache.TakeRoomToFlush(*file.Get(), 60 << 20));
-  TakeStep(root, 401);
-  for (std::uint32_t step = 402; step <= 404; ++step) {
+  TakeStep(root, 402);
+  for (std::uint32_t step = 403; step <= 405; ++step) {
     Watch const watch(file.GetPath(), [&] { std::thread([&] { TakeStep(root, step); }).join(); });
     ASSERT_EQ(file->Flush(), 0);
   }
@@ -1131,7 +1140,7 @@ TEST_F(SmallDiskTest, TheFileHasRoomForPagesThatArePartedInTwo) {
     at.Put(HBSerialKey<9>(row), value.data(), 1400);
   EXPECT_GT(row, 600);
   for (; row < last && cache.TakeRoomToFlush(file, 4096); row += 4) at.Delete(HBSerialKey<9>(row));
-  EXPECT_LT(row, last);
+  EXPECT_GT(row, last);
   EXPECT_EQ(file.Flush(), 0);
 }
 
@@ -1147,6 +1156,38 @@ TEST_F(SmallDiskTest, TheFileHasTheRoomThatSomebodyKeeps) {
   EXPECT_LT(last, 4000);
   Put(4000);
   kept.reset();
+  EXPECT_EQ(file.Flush(), 0);
+}
+
+// Others fill it all the time, also while the system looks for much at once.
+TEST_F(SmallDiskTest, WhoDeletesSomethingHasRoomForAnother) {
+  struct Filled : SmallDisk {
+    using SmallDisk::SmallDisk;
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t& written) override {
+      if (operation == kWrite && written > 64 * HPage::kBlockSize) size = std::min(size.load(), Count());
+      return SmallDisk::Before(operation, descriptor, offset, written);
+    }
+  };
+  ASSERT_EQ(file.CreateOpen(), 0);
+  ASSERT_TRUE(cache.TakeRoomToFlush(file, 0, 2 << 20));
+  Put(2000);
+  Filled const disk(file.GetPath());
+  EXPECT_EQ(file.Flush(), 0);
+  auto const take = [&](std::uint64_t changed, std::uint64_t made) {
+    std::shared_ptr<void> kept;  // as each commit does
+    return cache.TakeRoomToFlush(file, changed, made, &kept);
+  };
+  while (last < 8000 && take(0, 4000)) Put(3);
+  ASSERT_LT(last, 8000);
+  HBPosition at(&file, HBKey<2>(5));
+  for (int i = 1; i <= 1000; ++i) {
+    ASSERT_TRUE(take(4000, 0)) << i;
+    at.Delete(HBSerialKey<9>(i));
+  }
+  for (int i = 0; i < 100; ++i) {
+    ASSERT_TRUE(take(0, 4000)) << i;
+    Put(3);
+  }
   EXPECT_EQ(file.Flush(), 0);
 }
 

@@ -597,11 +597,9 @@ bool HCacheMgr::Flush::TakeRoom() {
   if (!mFile.IsOpen() || mIsAtRest) return true;
   std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t const end = mLength ? mLength : mJournal.GetEnd();
-  auto const take = [&] {
-    return mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull;
-  };
-  auto const countWaiting = [this] { return CountWaiting(mFile); };
-  return end <= before || take() || mJournal.GiveRoomToFile(end - before, countWaiting, take);
+  return end <= before ||
+         mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull ||
+         mJournal.GiveRoomTo(mFile, end, [this] { return CountWaiting(mFile); });
 }
 
 // As above.
@@ -685,10 +683,14 @@ bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64
   // Some disks have no room for what takes the place of something else either, and then no flush could begin.
   if (file.IsOpen() && file.IsOwn() && file.DoFirstWrite(true) == kErrorDiskFull) return false;
   HBTranLogManager* const log = file.TLManager();
-  // Asked first, since it may have to flush the file, and by what is still free.
-  return (!log || log->HasRoom(changed, made)) &&
-         file.mFlushJournal->TakeRoomToFlush([&file] { return Flush::CountWaiting(file); }, changed, made,
-                                             kept);
+  // The log goes by what the disk has, and so is asked before the journal takes that.
+  if (log && !log->HasRoom(changed, made)) return false;
+  auto const take = [&] {
+    return file.mFlushJournal->TakeRoomToFlush([&file] { return Flush::CountWaiting(file); }, changed, made,
+                                               kept);
+  };
+  // On a full disk there is what a flush leaves.
+  return take() || (!LockOrder::HasFile() && WriteInPassing(file) == 0 && take());
 }
 
 void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment,

@@ -26,6 +26,7 @@ using namespace FlushJournalFile;
 namespace {
 
 constexpr std::uint32_t kMostKept = 4096;  // blocks, 16 MB: of the file, for the next flush
+constexpr std::uint32_t kLeastKept = 256;  // with which somebody can delete something once the disk is full
 
 // Some other file has to be closed first.
 bool HasTooManyFiles(Error const& error) {
@@ -319,25 +320,32 @@ std::uint32_t HFlushJournal::CountComing(Count const& countWaiting) const {
   return others + countWaiting();
 }
 
-// What others fill a disk with comes between two flushes. New pages come into the file, too: were there no room for them they would stay here,
-// and nobody could open the file any more. There is always some more than is wanted, for pages that nobody has counted.
+// What others fill a disk with comes between two flushes. New pages come into the file, too, where nobody has given
+// up others: were there no room for them they would stay here, and nobody could open the file any more. There is
+// always some more than is wanted, for pages that nobody has counted. Who makes the file longer leaves as much that
+// somebody can delete something once the disk is full.
 bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t changed, std::uint64_t made,
                                     std::shared_ptr<void>* kept) {
   constexpr std::uint32_t kMore = 64;
-  auto const coming = static_cast<std::uint32_t>((changed + made) / kBlock);
+  auto const coming = static_cast<std::uint32_t>((changed + made + kBlock - 1) / kBlock);
   std::lock_guard lock(mMutex);
   std::uint32_t const pages = CountComing(countWaiting) + coming;
-  std::uint32_t wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore;
   // New pages are at least half full, and one that changes may be full: then another one takes a part of it.
   std::uint64_t const growth = made == 0 ? 0 : changed + 2 * made;
-  wanted += static_cast<std::uint32_t>(std::min(pages + mTaken.size(), (mMade + growth) / kBlock));
-  if (made != 0) wanted += mBehind;
+  auto const countNew = [&](std::uint64_t bytes) {
+    return static_cast<std::uint32_t>(std::min(pages + mTaken.size(), bytes / kBlock));
+  };
+  // What came before has its place, perhaps behind the end of the file: free pages are of use to the others alone.
+  std::uint32_t const before = countNew(mMade);
+  std::uint32_t const grown = countNew(mMade + growth) - before;
+  std::uint32_t const free = mDatabase.CountFreePages();
+  std::uint32_t wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore + mBehind + before;
+  if (grown > free) wanted += grown - free + kMore / 2;
+  if (wanted > mRoom && !TakeRoom(wanted)) return false;
   if (kept) {
     *mKeptRoom += coming;
     *kept = {nullptr, [room = mKeptRoom, coming](void*) { *room -= coming; }};
   }
-  bool const isThere = wanted <= mRoom || TakeRoom(wanted);
-  if (!isThere) return false;
   mMade += growth;
   mWanted = std::max(mWanted, wanted);
   return true;
@@ -364,18 +372,37 @@ bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
   return error != kErrorDiskFull;
 }
 
-// No more than that, which others would take.
-bool HFlushJournal::GiveRoomToFile(std::uint32_t wanted, Count const& countWaiting,
-                                   std::function<bool()> const& take) {
-  std::lock_guard lock(mMutex);
-  std::uint32_t const pages = CountComing(countWaiting);
-  std::uint32_t const least = mEnd + pages + CountTableBlocks(mCount + pages);
-  std::uint32_t const rest = std::max(least, mRoom - std::min(mRoom, wanted));
-  if (!mFile || rest >= mRoom || mFile->SetEOF(std::int64_t{kBlock} * rest) != 0) return false;
-  std::uint32_t const before = std::exchange(mRoom, rest);
-  if (take()) return true;
+// In small steps: what is free for a moment others take, who fill the disk all the time. A step takes some disks
+// milliseconds, and after each of them others go on with the file.
+bool HFlushJournal::GiveRoomTo(HBFile& file, std::uint32_t end, Count const& countWaiting) {
+  constexpr std::uint32_t kStep = 32;
+  std::uint32_t given = 0;
+  auto const giveSome = [&](std::uint32_t wanted) {
+    std::uint32_t const pages = CountComing(countWaiting);
+    std::uint32_t const least = mEnd + pages + CountTableBlocks(mCount + pages);
+    std::uint32_t const rest = std::max(least, mRoom - std::min(mRoom, wanted));
+    if (!mFile || rest >= mRoom || mFile->SetEOF(std::int64_t{kBlock} * rest) != 0) return false;
+    given += mRoom - std::exchange(mRoom, rest);
+    return true;
+  };
+  auto const takeStep = [&](std::uint32_t at, std::uint32_t next) {
+    std::lock_guard const lock(mMutex);
+    for (int lost = 0; file.TakeRoom(file.GetPageOffset(at), file.GetPageOffset(next)) == kErrorDiskFull;) {
+      if (++lost > 4 || !giveSome(next - at)) return false;
+    }
+    return true;
+  };
+  std::uint32_t at = mLengthBefore;
+  while (at < end && takeStep(at, std::min(at + kStep, end))) at += kStep;
+  if (at >= end) return true;
   // What is changed next has to have room here.
-  if (mFile->TakeRoom(std::int64_t{kBlock} * rest, std::int64_t{kBlock} * before) == 0) mRoom = before;
+  std::lock_guard const lock(mMutex);
+  static_cast<void>(file.SetEOF(file.GetPageOffset(mLengthBefore)));
+  for (std::uint32_t const before = mRoom + given; mRoom < before;) {
+    std::uint32_t const next = std::min(mRoom + kStep, before);
+    if (mFile->TakeRoom(std::int64_t{kBlock} * mRoom, std::int64_t{kBlock} * next) != 0) break;
+    mRoom = next;
+  }
   return false;
 }
 
@@ -885,7 +912,7 @@ Error HFlushJournal::End() {
     // What a large flush has taken is worth giving back to the disk, but for what the next one has to store.
     std::uint32_t const room = std::max(mEnd, mRoom);
     bool const isIdle = *mKeptRoom == 0 && !mDatabase.HasChangedPages();
-    std::uint32_t const wanted = isIdle ? 1 : std::max({kMostKept, mWanted, mWantedBefore});
+    std::uint32_t const wanted = std::max(isIdle ? kLeastKept : std::max(kMostKept, mWantedBefore), mWanted);
     if (mFile && room > kMostKept && room / 2 > wanted && mFile->SetEOF(std::int64_t{kBlock} * wanted) == 0)
       mRoom = wanted;
     mEnd = 1;

@@ -91,7 +91,8 @@ public:
   // finds another way.
   bool TakeRoomToFlush(Count const& countWaiting, std::uint64_t changed, std::uint64_t made,
                        std::shared_ptr<void>* kept);
-  bool GiveRoomToFile(std::uint32_t wanted, Count const& countWaiting, std::function<bool()> const& take);
+  // To the file, which is to have so many pages.
+  bool GiveRoomTo(HBFile& file, std::uint32_t end, Count const& countWaiting);
   std::uint32_t GetEnd() const;  // behind its last page
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
   // back, or when it has left its usual place, and the step that others have in common with it: then all of
