@@ -676,7 +676,8 @@ static bool MayWriteAllOf(HBFile const& file) {
 bool HCacheMgr::TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
                                 std::shared_ptr<void>* kept) {
   if (file.GetKind() == File::kKindTemporary) return true;  // it has no flushes
-  if (!MayWriteAllOf(file)) return false;
+  // Asked by who changes it first: the others are stored with him.
+  if (!file.HasChangedPages() && !MayWriteAllOf(file)) return false;
   // Nobody is answered for days with success for what a kill would take.
   if (file.mFlushJournal->WaitsWithOthers() && (LockOrder::HasFile() || file.Flush() == kErrorDiskFull))
     return false;
