@@ -7,6 +7,7 @@
 #include <sys/resource.h>
 
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <new>
 #include <optional>
@@ -103,7 +104,11 @@ TEST(VaultineController, GivesUpACopyWithoutAnyMemory) {
   ASSERT_TRUE(Start(controller));
   std::optional<FileDraft> draft(folder.Get("Copy.jkd12"));
   ASSERT_EQ(draft->Begin(), 0);
-  std::new_handler const reserve = std::set_new_handler(nullptr);
+  static std::thread::id const self = std::this_thread::get_id();
+  std::new_handler const reserve = std::set_new_handler([] {
+    if (std::this_thread::get_id() == self) throw std::bad_alloc();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the engine's threads wait
+  });
   std::optional<NoMemory> none(std::in_place);
   draft.reset();
   none.reset();
