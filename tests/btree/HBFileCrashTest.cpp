@@ -1191,6 +1191,28 @@ TEST_F(SmallDiskTest, WhoDeletesSomethingHasRoomForAnother) {
   EXPECT_EQ(file.Flush(), 0);
 }
 
+// All the others would have to be moved at once, in memory: somebody keeps the room of the journal.
+TEST_F(SmallDiskTest, AFileIsClosedWithManyFreePages) {
+  ASSERT_EQ(file.CreateOpen(), 0);
+  Put(40'000);
+  HBPosition at(&file, HBKey<2>(5));
+  for (std::uint32_t row = 1; row < 20'000; ++row) at.Delete(HBSerialKey<9>(row));
+  ASSERT_TRUE(cache.TakeRoomToFlush(file, 20 << 20));
+  ASSERT_EQ(file.Flush(), 0);  // which gives that back
+  std::uint32_t const pages = file.CountPages();
+  {
+    SmallDisk const disk(file.GetPath());
+    std::shared_ptr<void> kept;
+    ASSERT_TRUE(cache.TakeRoomToFlush(file, 180 * HPage::kBlockSize, 0, &kept));
+    EXPECT_EQ(file.Close(), 0);
+  }
+  EXPECT_EQ(file.CountPages(), pages);
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(HBPosition(&file, HBKey<2>(5)).NodeExists(HBSerialKey<9>(last)));
+  EXPECT_EQ(file.Close(), 0);
+  EXPECT_LT(file.CountPages(), pages * 2 / 3);
+}
+
 // Nobody can delete anything until a flush has room.
 TEST_F(SmallDiskTest, AFlushThatWasPutBackNeedsNoMoreRoomThanBefore) {
   ASSERT_EQ(file.CreateOpen(), 0);

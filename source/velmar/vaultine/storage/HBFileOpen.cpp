@@ -400,8 +400,13 @@ Error HBFile::Close() {
     HJointFiles::ForEachOther(*this, [&](HBFile& other) { others.push_back(&other); });
   // This may take long, and asks whether to go on: meanwhile others use the file. It changes many pages, and a disk without room for
   // these must not take along what was committed before.
-  bool const isStopped = givesRoom && (mFirstWriteDone || HasChangedPages()) &&
-                         (IsFreeListClear() || Flush() == 0) && RemoveFreeBlocks() == kErrorCancelled;
+  bool const isTried =
+      givesRoom && (mFirstWriteDone || HasChangedPages()) && (IsFreeListClear() || Flush() == 0);
+  Error const tried = isTried ? RemoveFreeBlocks() : Error(0);
+  // What is moved at once below stays in memory until then.
+  constexpr std::uint32_t kMostAtOnce = 4096;
+  bool const isStopped =
+      tried == kErrorCancelled || (tried == kErrorDiskFull && CountFreePages() > kMostAtOnce);
 
   // Others may still work in a file that is taken from them: what they have ended goes along, and then they find it closed.
   cache.GrabWithoutJointChanges(*this);
