@@ -152,6 +152,20 @@ TEST_F(GuestRightsTest, RenamedGuestsChangeTheirOwnPasswords) {
   EXPECT_EQ(there.GetUserAccountKey(), account.GetKey());
 }
 
+// Whoever hears that he was refused goes on with the password that he knows.
+TEST_F(GuestRightsTest, WhoMayNotComeChangesNoPassword) {
+  Guest ann(path, u"Ann", u"rose");
+  ASSERT_EQ(ann.error, 0);
+  DBPrivilegeExtensions applications(*file, DBPrivilegeExtensions::kApp);
+  ASSERT_EQ(applications.Open(), 0);
+  applications.RemovePrivilegeSet(DBPrivileges::KDataEntry());
+  ASSERT_EQ(applications.Commit(), 0);
+  EXPECT_EQ(ChangePassword(*ann.file, u"Ann", u"tulip"), 9);
+  EXPECT_EQ(Guest(engine.GetPath(), u"Ann", u"rose").error, 0);
+  LetGuestsIn(*file);
+  EXPECT_EQ(ChangePassword(*ann.file, u"Ann", u"tulip"), 0);
+}
+
 // Others would wait for the lock of an edit that waits for its guest's turn itself.
 TEST_F(GuestRightsTest, NobodyLocksAnythingBeforeHisTurn) {
   Guest ann(path, u"Ann", u"rose");

@@ -167,7 +167,8 @@ DBError LoginFileUser(DBFileUser& fileUser, DBAuthenticationInfo& credentials, H
     error = DBUserAccountCatalog::InternalAuthenticator(&fileUser, credentials, account);
     if (newPassword) {
       if (error != 0 && error != kErrorPasswordExpired) return error;
-      error = ChangePassword(fileUser, account, credentials.GetPassword(), *newPassword);
+      error = CheckExtension(fileUser, credentials.GetPrivilegeExtension(), account);
+      if (error == 0) error = ChangePassword(fileUser, account, credentials.GetPassword(), *newPassword);
       if (error != 0) return error;
     }
   }
