@@ -259,6 +259,18 @@ protected:
       guest->GetHost()->TakeNews();
       for (DBSession& session : sessions) session.ProcessNotifications();
     }
+    // That the guest has made since somebody has asked.
+    std::uint64_t CountCalls() const {
+      RCConnection& host = *guest->GetHost()->GetConnection();
+      std::vector<RCStatsItem> items;
+      host.GetAndResetStatsInfo(items, true);
+      host.SetStatsGathering(true);
+      std::uint64_t calls = 0;
+      for (RCStatsItem const& item : items) {
+        if (item.sessionId == 0) calls += item.counts[RCStatsItem::kCompleted];
+      }
+      return calls;
+    }
     DBSession sessions[2];
     std::shared_ptr<DBFileUser> local;
     std::shared_ptr<DBFileUser> guest;
@@ -375,17 +387,6 @@ TEST_F(GuestFindsTest, LongTextsLeadToTheSameOnesOfAnotherLanguage) {
 // Whoever looks at the first records that he has found has asked once.
 TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
   Users users(*this, kLogins[0]);
-  RCConnection& host = *users.guest->GetHost()->GetConnection();
-  auto const countCalls = [&] {
-    std::vector<RCStatsItem> items;
-    host.GetAndResetStatsInfo(items, true);
-    host.SetStatsGathering(true);
-    std::uint64_t calls = 0;
-    for (RCStatsItem const& item : items) {
-      if (item.sessionId == 0) calls += item.counts[RCStatsItem::kCompleted];
-    }
-    return calls;
-  };
   auto const priceOf = [&](DBFileUser& fileUser, std::uint64_t row) {
     return Get(DBRecordCursor(fileUser, orders, HBSerialKey<9>(row)), u"Price");
   };
@@ -393,25 +394,25 @@ TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
     return Find(*users.guest, {{{{u"Price", u"==" + unistring::FromASCII(std::to_string(price))}}}});
   };
   Rows rows = find(0);  // definitions come
-  countCalls();
+  users.CountCalls();
   for (int price = 1; price < 50; ++price) {
     Rows const found = find(price);
     for (std::uint64_t const row : found) {
       EXPECT_EQ(priceOf(*users.guest, row), std::to_string(price));
       rows.push_back(row);
     }
-    EXPECT_EQ(countCalls(), 1u);
+    EXPECT_EQ(users.CountCalls(), 1u);
   }
   ASSERT_GT(rows.size(), 100u);
   // Somebody may have changed a record between two answers.
   Requests const two{{{{u"Price", u"==1"}}}, {{{u"Price", u"==2"}}}};
   Find(*users.guest, two);
-  EXPECT_EQ(countCalls(), 3u);
+  EXPECT_EQ(users.CountCalls(), 3u);
   InCopy([&] { return Find(*users.guest, two); });  // an index comes
-  countCalls();
+  users.CountCalls();
   InCopy([&] { return Find(*users.guest, two); });
-  EXPECT_EQ(countCalls(), 0u);
-  host.SetStatsGathering(false);
+  EXPECT_EQ(users.CountCalls(), 0u);
+  users.guest->GetHost()->GetConnection()->SetStatsGathering(false);
 
   DBTransaction changes;
   for (std::uint64_t const row : rows) {
@@ -421,6 +422,43 @@ TEST_F(GuestFindsTest, FirstRecordsComeWithTheAnswer) {
   ASSERT_EQ(changes.Commit(), 0);
   users.guest->GetHost()->TakeNews();
   for (std::uint64_t const row : rows) EXPECT_EQ(priceOf(*users.guest, row), "60");
+}
+
+// A report has one for each of its groups.
+TEST_F(GuestFindsTest, TotalsOfGroupsAskForNoNews) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(orders).GetTableKey());
+  ASSERT_EQ(fields.Open(), 0);
+  DBField made(fields, KUnknown);
+  ASSERT_EQ(made.Create(), 0);
+  ASSERT_EQ(made.SetName(u"Turnover"), 0);
+  made.SetFieldType(DBField::kSummary);
+  made.SetDataType(kDataNumber);
+  DBField::SummaryDef sum;
+  sum.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"Price"));
+  made.SetSummaryDef(sum);
+  ASSERT_EQ(made.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+
+  Users users(*this, kLogins[0]);
+  for (DBRecordCursor order(*users.guest, orders); order.GetNext();) Get(order, u"Price");
+  auto const set = DBResultSet::Create(*users.guest, orders);
+  DBSortSpec byCustomer;
+  byCustomer.Add({DBSortSpec::Entry::kAscending, DBFieldSpec(orders, KeyOf(*users.guest, u"Customer"))});
+  ASSERT_EQ(set->Sort(byCustomer), 0);
+  DBRecordCursor group(set);
+  DBField const turnover = FieldOf(group, u"Turnover");
+  std::vector<std::uint64_t> calls;
+  while (group.SetToFirstOfNextBucket(0)) {
+    DBData total;
+    EXPECT_EQ(group.GetData(total, DBFieldSpec(orders, turnover.GetKey()), turnover, DBData::kAllParts, 1),
+              0);
+    EXPECT_FALSE(total.IsEmpty());
+    calls.push_back(users.CountCalls());
+  }
+  ASSERT_GT(calls.size(), 3u);
+  EXPECT_EQ(std::count(calls.begin() + 1, calls.end(), 0u), std::ssize(calls) - 1);
 }
 
 // Neither all records nor an index comes for a few of them.

@@ -392,7 +392,7 @@ private:
     Places places = FindGroup(level);
     DBFormerRows const* const former = DBCursorValues::GetFormerRows(mRow);
     if (!places.order || !former) return places;
-    former->Follow(true);
+    former->Follow(former->IsAtHost());
     places.isSure = !former->HasAny();
     return places.isSure || !former->Find(mTarget.GetRowKey().GetValue()) ? std::move(places) : Places();
   }

@@ -65,12 +65,12 @@ public:
   bool HasNews(HBSerialKey<5> const& table, std::uint64_t since);   // or somebody is just following some
   std::uint64_t CountComings() const noexcept { return mComings; }  // of records, told before they are here
   std::uint64_t CountChanges() const noexcept { return mChanges; }  // of all that is here
-  // Of questions about records: what he has said may be newer than what is here.
-  std::uint64_t CountAnswers() const noexcept { return mAnswers; }
+  // Also of questions about records: what he has said, such as an order that somebody keeps, may be newer than what is here.
+  std::uint64_t CountHeard() const noexcept { return mChanges + mAnswers; }
   void NoteAnswer() noexcept { ++mAnswers; }
   // Whether somebody has asked the host for news since then.
-  bool IsSettled(std::uint64_t changes) const noexcept { return mSettled == changes; }
-  void Settle(std::uint64_t changes) noexcept { mSettled = changes; }
+  bool IsSettled(std::uint64_t heard) const noexcept { return mSettled == heard; }
+  void Settle(std::uint64_t heard) noexcept { mSettled = heard; }
 
   // Whoever edits what catalogs keep has the copy for himself: others bring nothing and forget nothing meanwhile. Edits may
   // lie within each other.

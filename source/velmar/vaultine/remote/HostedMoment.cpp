@@ -9,7 +9,7 @@
 namespace Velmar {
 
 HostedMoment::HostedMoment(DBFile& file, HostedCopy& copy, std::vector<Table> const& tables)
-    : mFile(file), mCopy(copy), mChanges(copy.CountChanges()), mAnswers(copy.CountAnswers()) {
+    : mFile(file), mCopy(copy), mChanges(copy.CountChanges()) {
   for (Table const& table : tables) mTables.emplace_back(table, mCopy.CountNews(table.key));
 }
 
@@ -28,11 +28,11 @@ void HostedMoment::Follow(bool isNewer) {
 
 // Where nothing has come or gone since somebody has asked, nobody has to ask again.
 bool HostedMoment::End() {
-  std::uint64_t const changes = mCopy.CountChanges();
-  if (mHasNewer || mAnswers != mCopy.CountAnswers() || !mCopy.IsSettled(changes)) {
+  std::uint64_t const heard = mCopy.CountHeard();
+  if (mHasNewer || !mCopy.IsSettled(heard)) {
     mFile.GetHost()->TakeNews();
     if (mFile.GetLossReason() != 0) return false;
-    mCopy.Settle(changes);
+    mCopy.Settle(heard);
   }
   return !HasNews();
 }

@@ -24,7 +24,6 @@ private:
   HostedCopy& mCopy;
   bool mHasNewer = false;
   std::uint64_t mChanges;                                // of the copy, when it was last asked for news
-  std::uint64_t const mAnswers;                          // of the host, when it began
   std::vector<std::pair<Table, std::uint64_t>> mTables;  // with the count of their news
 };
 
