@@ -68,23 +68,39 @@ TEST_F(DBUniqueValuesTest, RecordsThatAreCheckedAloneSeeThoseBefore) {
   EXPECT_EQ(transaction.Validate(second), 0);
 }
 
-// What the index still has of a record does not count once its transaction has changed or deleted it.
+// What the index still has of a record does not count once its transaction has changed or deleted it. All paths of a folder have one key there.
 TEST_F(DBUniqueValuesTest, SeesTheRecordsOfItsTransaction) {
-  for (char16_t const* code : {u"A", u"B", u"C"}) ASSERT_EQ(Add(code), 0);
-  DBTransaction transaction;
-  DBRecordCursor first(*file, orders);
-  ASSERT_TRUE(first.GetNext());
-  DBRecordCursor second(first);
-  ASSERT_TRUE(second.GetNext());
-  DBRecordCursor third(second);
-  ASSERT_TRUE(third.GetNext());
-  ASSERT_EQ(third.Delete(transaction), 0);
-  ASSERT_EQ(Put(first, transaction, u"Code", u"C"), 0);
-  ASSERT_EQ(Put(second, transaction, u"Code", u"A"), 0);
-  ASSERT_EQ(Enter(transaction, *file, u"B"), 0);
-  EXPECT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(Add(u"A"), 504);
-  EXPECT_EQ(Add(u"D"), 0);
+  for (unistring const& start : {unistring(), unistring(300, u'x')}) {
+    for (char16_t const* code : {u"A", u"B", u"C"}) ASSERT_EQ(Add(start + code), 0);
+    DBTransaction transaction;
+    DBRecordCursor third(*file, orders);
+    third.GetEnd();
+    ASSERT_TRUE(third.GetPrev());
+    DBRecordCursor second(third);
+    ASSERT_TRUE(second.GetPrev());
+    DBRecordCursor first(second);
+    ASSERT_TRUE(first.GetPrev());
+    ASSERT_EQ(third.Delete(transaction), 0);
+    ASSERT_EQ(Put(first, transaction, u"Code", start + u"C"), 0);
+    ASSERT_EQ(Put(second, transaction, u"Code", start + u"A"), 0);
+    ASSERT_EQ(Enter(transaction, *file, start + u"B"), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Add(start + u"A"), 504);
+    EXPECT_EQ(Add(start + u"D"), 0);
+  }
+}
+
+// An external database may let the other commit wait for long.
+TEST_F(DBUniqueValuesTest, OthersStoreLongTextsThatBeginLikeOneOfACommit) {
+  unistring const folder(300, u'x');
+  DBTransaction const transaction;
+  DBRecordCursor const cursor(*file, orders);
+  DBData value;
+  ASSERT_EQ(value.SetAsText(folder + u"A", file->GetLocale()), 0);
+  DBUniqueValues values(transaction, true);
+  ASSERT_EQ(values.Check(cursor, FieldOf(cursor, u"Code"), value), 0);
+  values.Lend();
+  EXPECT_EQ(Add(folder + u"B"), 0);
 }
 
 // Another one may have got it by then.

@@ -43,6 +43,8 @@ public:
   CollationPattern(Locale::Type type, std::u16string_view pattern);
   // How many units match from a place on; 0 for none.
   std::size_t Match(std::u16string_view text, std::size_t from) const noexcept;
+  // The same for all texts that are equal in the language.
+  std::size_t GetHash() const noexcept { return std::hash<std::u16string>()(mUnits); }
 
 private:
   Locale::Type mType;

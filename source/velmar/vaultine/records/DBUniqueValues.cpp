@@ -45,6 +45,27 @@ std::string GetBytes(HBAbstractKey const& key) {
   return {reinterpret_cast<char const*>(key.GetKeyString()), key.Length() + 1u};
 }
 
+// Texts that are equal in their language have the same one. Where keys end, others mostly have another.
+std::string GetIdentity(DBField const& field, HBAbstractKey const& key, DBData const& value) {
+  std::string identity = GetBytes(key);
+  if (DBUniqueValues::IsCut(field, key))
+    identity += std::to_string(CollationPattern(field.GetIndexLanguage(), GetFirstValue(value)).GetHash());
+  return identity;
+}
+
+// Whether one of the repetitions of a field passes.
+template <class Test>
+bool AnyValue(DBRecordCursor const& record, DBField const& field, Test&& test) {
+  DBTempDataPtr value;
+  DBFieldSpec spec(record.GetTableAliasKey(), field.GetKey());
+  DBFieldIterator repetitions(record, spec, field);
+  DBError error;
+  do {
+    if (record.GetData(*value, spec, field, 0) == 0 && !value->IsEmpty() && test(*value)) return true;
+  } while (repetitions.GetNextRepetition(spec, error));
+  return false;
+}
+
 // The keys under which an index would have the records of a table by the values of a field.
 class RowKeys {
 public:
@@ -202,13 +223,14 @@ void DBUniqueValues::Lend() {
 }
 
 // False: he may be waiting for this commit elsewhere, with the same values the other way round.
-bool DBUniqueValues::AwaitLent(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key) {
+bool DBUniqueValues::AwaitLent(DBRecordCursor const& cursor, DBField const& field,
+                               std::string const& identity) {
   constexpr std::chrono::seconds kMostWait(1);
   DBFile const* const file = cursor.GetRecordFileUser().GetMainFile();
   auto const isFree = [&] {
     return std::none_of(Lent::sAll.begin(), Lent::sAll.end(), [&](Lent const& lent) {
       return lent.file == file && lent.table == cursor.GetBaseTableKey() && lent.field == field.GetKey() &&
-             lent.values->contains(GetBytes(key));
+             lent.values->contains(identity);
     });
   };
   std::unique_lock lock(Lent::sMutex);
@@ -332,20 +354,38 @@ bool DBUniqueValues::Has(DBRecordCursor& other, DBField const& field, HBAbstract
 
 bool DBUniqueValues::HasValue(DBRecordCursor const& record, DBField const& field, HBAbstractKey const& key,
                               DBData const& value) {
-  DBTempDataPtr others;
   HBKey<255> otherKey;
-  DBFieldSpec spec(record.GetTableAliasKey(), field.GetKey());
-  DBFieldIterator repetitions(record, spec, field);
-  DBError error;
-  do {
-    if (record.GetData(*others, spec, field, 0) != 0 || others->IsEmpty()) continue;
-    DBMetaTree::MakeIndexKey(otherKey, *others, field);
-    if (otherKey == key &&
-        (!IsCut(field, key) ||
-         CompareCollation(field.GetIndexLanguage(), GetFirstValue(value), GetFirstValue(*others)) == 0))
-      return true;
-  } while (repetitions.GetNextRepetition(spec, error));
-  return false;
+  return AnyValue(record, field, [&](DBData const& other) {
+    DBMetaTree::MakeIndexKey(otherKey, other, field);
+    return otherKey == key &&
+           (!IsCut(field, key) ||
+            CompareCollation(field.GetIndexLanguage(), GetFirstValue(value), GetFirstValue(other)) == 0);
+  });
+}
+
+// While the index is kept, only those who had lent their values add some.
+DBUniqueValues::RowsByKey const& DBUniqueValues::ReadLongTexts(DBRecordCursor const& cursor,
+                                                               DBField const& field, HBAbstractKey const& key,
+                                                               Index& index) {
+  std::uint64_t const returns = sReturns;
+  LongTexts& texts = index.longTexts[GetBytes(key)];
+  if (texts.returns == returns) return texts.rows;
+  RowsByKey read;
+  DBRecordCursor record(cursor);
+  record.SetAccessFlags(kAsEngine | DBCursor::kInFile);
+  DBRidList rows(false);
+  if (rows.Initialize(index.entries, key, false)) {
+    DBRidListIter iterator(rows);
+    for (HBSerialKey<9> row; iterator.NextRid(row);) {
+      record.Set(row);
+      AnyValue(record, field, [&](DBData const& value) {
+        read.emplace(GetIdentity(field, key, value), row.GetValue());
+        return false;
+      });
+    }
+  }
+  texts = {returns, std::move(read)};
+  return texts.rows;
 }
 
 void DBUniqueValues::BeginAgain() {
@@ -372,18 +412,22 @@ bool DBUniqueValues::HasAnother(DBRecordCursor const& cursor, DBField const& fie
     other.Set(HBSerialKey<9>(row));
     return Has(other, field, key, value);
   };
+  auto const hasAnother = [&](RowsByKey const& known, std::string const& by) {
+    auto const [first, end] = known.equal_range(by);
+    return std::any_of(first, end, [&](auto const& each) { return isAnother(each.second); });
+  };
+  std::string const identity = GetIdentity(field, key, value);
   DBRidList rows(false);
-  if (index.exists && rows.Initialize(index.entries, key, false)) {
+  if (index.exists && index.lock && IsCut(field, key)) {
+    if (hasAnother(ReadLongTexts(cursor, field, key, index), identity)) return true;
+  } else if (index.exists && rows.Initialize(index.entries, key, false)) {
     DBRidListIter iterator(rows);
     for (HBSerialKey<9> row; iterator.NextRid(row);) {
       if (isAnother(row.GetValue())) return true;
     }
   }
-  auto const hasAnother = [&](RowsByKey const& known) {
-    auto const [first, end] = known.equal_range(GetBytes(key));
-    return std::any_of(first, end, [&](auto const& each) { return isAnother(each.second); });
-  };
-  if (hasAnother(index.checked) || (index.held && hasAnother(*index.held))) return true;
+  if (hasAnother(index.checked, identity) || (index.held && hasAnother(*index.held, GetBytes(key))))
+    return true;
   auto const isHeldBefore = [&](std::uint64_t row) {
     other.Set(HBSerialKey<9>(row));
     return mTransaction.IsHeld(other) && isAnother(row);
@@ -447,7 +491,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   for (int i = 0; i == 0 || (i < kAttempts && !isFound && !index->IsCurrent()); ++i) {
     if (DBError const error = Find(cursor, field, index); error != 0) return error;
     if (index->lock) {
-      if (!AwaitLent(cursor, field, key)) return kErrorLockConflict;
+      if (!AwaitLent(cursor, field, GetIdentity(field, key, value))) return kErrorLockConflict;
       if (DBError const error = Find(cursor, field, index); error != 0) return error;
     }
     DBError answer;
@@ -458,7 +502,7 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
   }
   if (field.HasValidationOptions(DBField::kUnique) && isFound) return kErrorNotUnique;
   if (field.HasValidationOptions(DBField::kExisting) && !isFound && index->exists) return kErrorNotExisting;
-  index->checked.emplace(GetBytes(key), cursor.GetRowKey().GetValue());
+  index->checked.emplace(GetIdentity(field, key, value), cursor.GetRowKey().GetValue());
   return 0;
 }
 

@@ -67,6 +67,11 @@ public:
 
 private:
   using RowsByKey = std::unordered_multimap<std::string, std::uint64_t>;
+  // Stored rows that have one key, by identity: paths may begin with the same folder, and each import has many of them.
+  struct LongTexts {
+    std::uint64_t returns = ~std::uint64_t{0};  // of lent values, before they were read
+    RowsByKey rows;
+  };
   struct Index {
     bool canTell = false;  // the field can have one
     bool exists = false;   // and some value is in the index
@@ -79,10 +84,11 @@ private:
     bool IsCurrent() const noexcept {
       return held || (lock ? exists || returns == sReturns : drops == DBIndexTree::GetDropCount());
     }
-    RowsByKey checked;  // rows of this transaction
+    RowsByKey checked;  // rows of this transaction, by identity
+    std::map<std::string, LongTexts> longTexts;
   };
   struct Lent;
-  static bool AwaitLent(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key);
+  static bool AwaitLent(DBRecordCursor const& cursor, DBField const& field, std::string const& identity);
   bool IsLeftToHost(DBRecordCursor const& cursor) const;
   static bool AskHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value,
                       DBError& answer);
@@ -90,6 +96,8 @@ private:
   static RowsByKey ReadHeldRows(DBTableProxy& table, DBField const& field);
   bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
                   DBData const& value, Index& index) const;
+  static RowsByKey const& ReadLongTexts(DBRecordCursor const& cursor, DBField const& field,
+                                        HBAbstractKey const& key, Index& index);
   // Whether a record has the value now: the index knows what is stored, and only the first bytes of long
   // texts.
   bool Has(DBRecordCursor& other, DBField const& field, HBAbstractKey const& key, DBData const& value) const;
