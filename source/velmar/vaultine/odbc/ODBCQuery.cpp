@@ -464,8 +464,8 @@ DBError ODBCQuery::SetupColumns(bool mayBind) {
 // While a procedure has more results, MariaDB's driver refuses all other statements of the connection, and crashes as the procedure's goes.
 // So its rows are kept. A host writes those of a guest to the disk at once.
 DBError ODBCQuery::KeepRows(unistring const& statement, bool needsCare) {
-  if (mColumnCount <= 0 || !mConnection->IsMySQL()) return 0;
-  if (ODBCRequest{ODBCRequest::kExecute, {statement}}.OnlyReads(*mConnection)) return 0;
+  bool const isSelect = unistring(statement.substr(0, 6)).CaseInsensitiveEqual(u"SELECT");
+  if (mColumnCount <= 0 || !mConnection->IsMySQL() || (isSelect && !HasSemicolon(statement))) return 0;
   mMayHaveMore = !needsCare;
   if (mIsOfGuest) return 0;
   auto const rows = std::make_shared<Rows>();
