@@ -62,9 +62,10 @@ std::vector<std::string> ScriptedSystem::TakeCalls() {
   std::lock_guard const lock(mMutex);
   return std::move(mCalls);
 }
-void ScriptedSystem::Note(Text const& call) {
+void ScriptedSystem::Note(Text const& call) { Note(ToUTF8(call)); }
+void ScriptedSystem::Note(std::string const& call) {
   std::lock_guard const lock(mMutex);
-  mCalls.push_back(ToUTF8(call));
+  mCalls.push_back(call);
 }
 ScriptedSystem::Answer ScriptedSystem::Ask(Text const& statement) {
   Answer answer;

@@ -51,6 +51,7 @@ public:
   static ScriptedSystem* Find(std::u16string const& name);
   Answer Ask(std::u16string const& statement);
   void Note(std::u16string const& call);
+  void Note(std::string const& call);
 
 private:
   std::mutex mMutex;

@@ -228,6 +228,17 @@ TEST_F(ODBCSystemsTest, ReadsWhatEachSystemMeans) {
   }
 }
 
+// The driver manager would leave a byte of each letter.
+TEST_F(ODBCSystemsTest, SpeaksToDriversWithoutWideCharacters) {
+  AddDataSource("narrow", std::string("Driver=") + kNarrowDriver);
+  ScriptedSystem system(u"narrow", u"", u"");
+  ASSERT_EQ(connection->Connect(nullptr, u"narrow", {}, false, true), 0);
+  EXPECT_EQ(ODBCQuery(*connection).ExecuteDirect(u"INSERT INTO t VALUES('Łódź 😀')"), 0);
+  EXPECT_EQ(ODBCQuery(*connection).PrepareAndExecute(u"INSERT INTO t VALUES('東京')", {}), 0);
+  EXPECT_EQ(system.TakeCalls(),
+            (std::vector<std::string>{"INSERT INTO t VALUES('Łódź 😀')", "INSERT INTO t VALUES('東京')"}));
+}
+
 TEST_F(ODBCSystemsTest, ReadsRowsAsTheyCome) {
   ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
   ASSERT_EQ(Connect(), 0);

@@ -147,6 +147,7 @@ private:
 
   ODBCDescription mDescription;
   bool mIsOfFiles = false;
+  bool mIsNarrow = false;                         // the driver, which gets statements in UTF-8
   char16_t mEscape = 0;                           // in patterns of names
   std::unique_ptr<ODBCHostedConnection> mHosted;  // in place of the driver manager's
 };

@@ -162,6 +162,15 @@ void ODBCConnection::AskDriver() {
   if (IsOracle()) mDescription.quote = u'"';
   // It takes this one in any mode, and the mode that the driver asks about ends with SetupConnection.
   if (IsMySQL()) mDescription.quote = u'`';
+
+  // For a driver without wide characters its manager cuts each letter to a byte; where the locale is UTF-8, only with an emoji among them.
+  constexpr char16_t kLetters[] = u"SELECT 'Ł😀'";
+  char16_t echo[std::size(kLetters)] = {};
+  SQLINTEGER ignored = 0;
+  mIsNarrow = mDescription.system == kDBMS_Other &&
+              SQL_SUCCEEDED(
+                  SQLNativeSqlW(mHandle, Units(kLetters), SQL_NTS, Units(echo), std::size(echo), &ignored)) &&
+              unistring(echo).starts_with(u"SELECT 'A");
 }
 
 // The system reads and writes values in the form that this engine does, and refuses what it can't store. Weeks begin on Sunday.

@@ -48,6 +48,14 @@ unistring MakeLongEnough(unistring text) {
   return text;
 }
 
+// The text of a statement, as its driver reads it.
+template <class Wide, class Narrow>
+SQLRETURN Send(Wide& wide, Narrow& narrow, bool isNarrow, SQLHSTMT statement, unistring const& text) {
+  if (!isNarrow) return wide(statement, Units(text.c_str()), static_cast<SQLINTEGER>(text.size()));
+  std::string bytes = text.ToUTF8();
+  return narrow(statement, reinterpret_cast<SQLCHAR*>(bytes.data()), static_cast<SQLINTEGER>(bytes.size()));
+}
+
 // Whether it may have several commands. Values have semicolons, too.
 bool HasSemicolon(unistring const& text) noexcept {
   char16_t quote = 0;
@@ -262,9 +270,10 @@ DBError ODBCQuery::Execute(std::function<DBError(bool&)> const& operation) {
 }
 
 bool ODBCQuery::Prepare(unistring const& text) {
-  return SQL_SUCCEEDED(mConnection->Await([statement = mHandle, sent = MakeLongEnough(text)] {
-    return SQLPrepareW(statement, Units(sent.c_str()), static_cast<SQLINTEGER>(sent.size()));
-  }));
+  auto const prepare = [statement = mHandle, sent = MakeLongEnough(text), isNarrow = mConnection->mIsNarrow] {
+    return Send(SQLPrepareW, SQLPrepare, isNarrow, statement, sent);
+  };
+  return SQL_SUCCEEDED(mConnection->Await(prepare));
 }
 
 bool ODBCQuery::MayHaveSeveral(unistring const& text) const {
@@ -323,8 +332,8 @@ DBError ODBCQuery::ExecuteDirect(unistring const& statement, long long maxRows) 
     }
     if (maxRows > 0)
       SQLSetStmtAttrW(mHandle, SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(std::uintptr_t(maxRows)), 0);
-    auto const run = [handle = mHandle, text = MakeLongEnough(statement)] {
-      return SQLExecDirectW(handle, Units(text.c_str()), static_cast<SQLINTEGER>(text.size()));
+    auto const run = [handle = mHandle, text = MakeLongEnough(statement), isNarrow = mConnection->mIsNarrow] {
+      return Send(SQLExecDirectW, SQLExecDirect, isNarrow, handle, text);
     };
     SQLRETURN result = SQL_SUCCESS;
     if (!RunDriver(!needsCare && MayHaveSeveral(statement), run, result)) return kErrorOutOfMemory;
