@@ -6,8 +6,10 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <ctime>
 #include <filesystem>
 #include <new>
 #include <optional>
@@ -19,6 +21,7 @@
 #include "../support/RefusedMemory.h"
 #include "../support/Sanitized.h"
 #include "../support/TestFolder.h"
+#include "../support/WaitFor.h"
 #include "DBFile.h"
 #include "DBPlugIn.h"
 #include "DBRecordCursor.h"
@@ -27,7 +30,9 @@
 #include "DBTable.h"
 #include "DBTransaction.h"
 #include "HBTranLogManagerMain.h"
+#include "support/Application.h"
 #include "support/DiskCache.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/calc/DBFunctionTable.h"
 #include "vaultine/files/FileDraft.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -36,6 +41,12 @@
 namespace {
 thread_local int tRequests = -1;  // that still find memory; the next one finds none
 thread_local int tThreads = -1;   // that can still be made
+std::atomic<int> sWaits = -1;     // for memory, which take no time then
+}  // namespace
+extern "C" [[gnu::visibility("default")]] int nanosleep(timespec const* time, timespec* rest) noexcept {
+  static auto* const real = reinterpret_cast<decltype(&nanosleep)>(::dlsym(RTLD_NEXT, "nanosleep"));
+  bool const isWait = sWaits >= 0 && time->tv_sec == 0 && time->tv_nsec == 1'000'000;
+  return isWait ? ++sWaits, 0 : real(time, rest);
 }
 bool IsMemoryRefused() noexcept { return tRequests >= 0 && tRequests-- == 0; }
 extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread, pthread_attr_t const* how,
@@ -95,6 +106,34 @@ TEST(VaultineController, ShutsDownWithoutMemory) {
   NoMemoryBeyondReserve const none;
   EXPECT_NO_THROW(controller.Shutdown());
   EXPECT_TRUE(none.WasAsked());
+}
+
+// Its threads would end the program.
+TEST(VaultineController, OutlivesMemoryThatIsFullForLong) {
+  constexpr int kMoreThanThereIs = 20;
+  constexpr int kLong = 30'000;  // milliseconds
+  VaultineController controller;
+  ASSERT_TRUE(Start(controller));
+  MemoryReserve const reserve;
+  for (int i = 0; i < kMoreThanThereIs; ++i) std::get_new_handler()();
+  NoMemory const none;
+  sWaits = 0;
+  EXPECT_TRUE(WaitFor([] { return sWaits > kLong; }));
+  sWaits = -1;
+}
+
+// It may ask for more than there will ever be, on any of the engine's threads.
+TEST(VaultineController, NoApplicationWaitsForMemoryForEver) {
+  constexpr int kMany = 30'000;
+  VaultineController controller;
+  ASSERT_TRUE(Start(controller));
+  MemoryReserve::Patience const patience;
+  sWaits = 0;
+  EXPECT_FALSE(AskApplication([] {
+    for (int i = 0; i < kMany; ++i) std::get_new_handler()();
+    return true;
+  }));
+  sWaits = -1;
 }
 
 // The reserve may be used up, too.

@@ -7,6 +7,7 @@
 #include <new>
 #include <thread>
 
+#include "support/Application.h"
 #include "support/Clock.h"
 
 namespace Velmar {
@@ -52,7 +53,9 @@ void MemoryReserve::GiveBlock() {
   if (std::new_handler const former = sFormer) return former();
   // Threads without a right to it have taken it all. They break off what they do, and give it back.
   constexpr int kMostWaits = 10'000;  // milliseconds
-  if (sUses >= kPatient || (sUses > 0 && ++sWaits <= kMostWaits))
+  // What the application asks for in its turn may be more than there will ever be.
+  bool const isPatient = sUses >= kPatient && ApplicationsTurn::GetDepth() == 0;
+  if (isPatient || (sUses > 0 && ++sWaits <= kMostWaits))
     return std::this_thread::sleep_for(std::chrono::milliseconds(1));
   throw std::bad_alloc();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <new>
 #include <thread>
 #include <unordered_set>
 
@@ -65,11 +66,13 @@ void Thread::SetName(unistring const& name) {
   if (sCurrent == this) ShowName();
 }
 
-void Thread::ShowName() const {
-  MemoryReserve const reserve;  // a thread that begins has nobody to tell
+void Thread::ShowName() const try {
+  MemoryReserve const reserve;  // others wait for what it does
   std::string const name = GetName().ToUTF8();
   // The system shows at most 15 characters.
   if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+} catch (std::bad_alloc const&) {
+  // It keeps the name of the thread that began it, which may have all memory and wait for its end.
 }
 
 Thread* Thread::Adopt() {

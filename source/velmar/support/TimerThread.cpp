@@ -46,7 +46,7 @@ struct Timers {
     pthread_setname_np(pthread_self(), "Timers");
     std::unique_lock lock(mutex);
     while (!ending) {
-      MemoryReserve const reserve;  // anew each time, so that it is filled again
+      MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
       if (dates.empty()) {
         changed.wait(lock);
       } else if (Clock::time_point const next = dates.begin()->first; Clock::now() < next) {

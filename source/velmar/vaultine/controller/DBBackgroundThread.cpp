@@ -70,16 +70,16 @@ void VaultineController::DBBackgroundThread::Stop() {
 
 void VaultineController::DBBackgroundThread::Main() {
   constexpr unsigned kWorkers = 5;
-  std::optional<MemoryReserve> reserve(std::in_place);  // this thread has nobody to tell
+  std::optional<MemoryReserve::Patience> patience(std::in_place);  // this thread has nobody to tell
   int const application = ApplicationInfo::GetApplicationType();
   bool const isTool = application == ApplicationInfo::kTool || application == ApplicationInfo::kOtherTool;
   ParallelMultiTaskHandler workers(kWorkers);
   bool const hasWorkers = !isTool && workers.Run() == 0;
   mTimer.emplace(1, kTick);
   while (!mQuitting) {
-    reserve.reset();  // it is filled again
+    patience.reset();  // the reserve is filled again
     std::unique_ptr<Msg> message(GetMyMsgQ()->GetMsg());
-    reserve.emplace();
+    patience.emplace();
     Handle(std::move(message));
     while (!mJobs.empty()) {
       std::unique_ptr<DeferredJob> job = std::move(mJobs.front());
@@ -106,7 +106,7 @@ bool VaultineController::DBBackgroundThread::Continue(Task&) {
 }
 
 void VaultineController::DBBackgroundThread::Handle(std::unique_ptr<Msg> message) {
-  MemoryReserve const reserve;  // jobs have none, and a tick that is broken off would be the last
+  MemoryReserve::Patience const patience;  // jobs have none, and a tick that is broken off would be the last
   mIsHandling = true;
   switch (message->GetCode()) {
     case kQuit:

@@ -33,7 +33,7 @@ void VaultineController::DBNotifyThread::Main() {
   for (;;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
     SharingLockHolder const noFork(HCacheMgr::GetFlushLock(), SharingLockHolder::kShared);
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     if (message->GetCode() == kQuit) return;
     mPending.ProcessMessages(
         [](DBSession*, DBMesg& notification) {

@@ -66,7 +66,7 @@ std::vector<std::unique_ptr<DBLockContinuation>> DBLockContinueThread::TakeDue()
 
 void DBLockContinueThread::Main() {
   while (!mQuit) {
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     // Finished outside of the mutex: others take it while they hold a bucket's gate.
     for (auto const& continuation : TakeDue()) mLockMgr.Finish(*continuation, true);
   }

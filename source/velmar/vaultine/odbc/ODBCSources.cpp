@@ -41,7 +41,7 @@ private:
   }
   // One that is busy isn't idle. And one whose mutex is held here doesn't go before that is released.
   static void CloseIdle() {
-    MemoryReserve const reserve;  // this thread has nobody to tell
+    MemoryReserve::Patience const patience;  // this thread has nobody to tell
     std::vector<ODBCConnection*> all;
     {
       LockMutex const lock(gConnectionsMutex);

@@ -60,7 +60,7 @@ void DamagedFileLogThread::Main() {
   for (bool ends = false;;) {
     std::unique_ptr<Msg> const message(ends ? queue->TryGetMsg() : queue->GetMsg());
     if (!message) break;
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     if (message->GetCode() == kEnd) {
       ends = true;
       continue;

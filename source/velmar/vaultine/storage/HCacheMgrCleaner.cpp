@@ -55,7 +55,7 @@ public:
     void Main() override {
       std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
       while (int const task = std::unique_ptr<Msg>(queue->GetMsg())->GetCode()) {
-        MemoryReserve const reserve;  // anew each time, so that it is filled again
+        MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
         Do(task);
       }
     }
@@ -92,7 +92,7 @@ protected:
     Timer timer(1, kTick, queue, nullptr);
     Tick lastFlush = Tick::CurrentTick();
     while (int const task = std::unique_ptr<Msg>(queue->GetMsg())->GetCode()) {
-      MemoryReserve const reserve;  // as above
+      MemoryReserve::Patience const patience;  // as above
       std::uint32_t const delay = mCache.mFlushDelay.load(std::memory_order_relaxed);
       if (task != kTick || delay == 0 || lastFlush.DiffCurrentSecs() >= delay) {
         ShareOut(task);

@@ -19,7 +19,7 @@ void TLThread::Wakeup() { mThread.GetMyMsgQ()->PostNewMsg(kWork); }
 void TLThread::Worker::Main() {
   std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
   while (std::unique_ptr<Msg>(queue->GetMsg())->GetCode() != kEnd) {
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     mWork();
   }
 }
