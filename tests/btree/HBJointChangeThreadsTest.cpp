@@ -801,9 +801,10 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheyAreClosedOnADyingDisk
   }
 }
 
-// Its journal knows it by its time, which is another one once somebody has written to it.
-TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsDiskDiesAsItGoesOn) {
+// Its journal knows it by its time, which is another one once somebody has written to it. A sync that only fails once costs nothing.
+TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsDiskFailsAsItGoesOn) {
   for (std::uint64_t seed = 0; seed < 8; ++seed) {
+    bool const isDead = seed % 2 == 0;
     SCOPED_TRACE(seed);
     JointFiles files;
     files.Put(1);
@@ -812,8 +813,9 @@ TEST(HBJointChangeThreadsTest, WhatAPausedOneHasCommittedStaysWhenItsDiskDiesAsI
     ASSERT_EQ(files[1].Flush(), 0);
     {
       FileFaults faults;
-      faults.Fail(FileFaults::kFlush, 1, EIO, true);
+      faults.Fail(FileFaults::kFlush, 1, EIO, isDead);
       files[0].Resume();
+      EXPECT_EQ(files[0].IsOpen(), !isDead);
       faults.CutPower(seed);
       files.Close();
     }

@@ -772,11 +772,12 @@ void HFlushJournal::ForgetRest() {
 
 bool HFlushJournal::LetGoOfRest() {
   if (!mHasRest) return true;  // nor has any temporary file, whose first page comes with the lock in hand
-  auto const write = [this] {
+  {
     std::lock_guard const lock(mMutex);
-    return WriteRest(*mFile, mDatabase, true);
-  };
-  return (write() || write()) && Sync();  // a fault that passes costs nothing
+    auto const write = [this] { return WriteRest(*mFile, mDatabase, true); };
+    if (!write() && !write()) return false;
+  }
+  return mFile->Flush(false) == 0 || Renew();
 }
 
 void HFlushJournal::StayCommitted() {
