@@ -1,8 +1,12 @@
 #include <atomic>
 #include <functional>
+#include <new>
+#include <optional>
 #include <thread>
 
 #include "../records/LateIndex.h"
+#include "../support/NoMemory.h"
+#include "../support/Sanitized.h"
 #include "../support/WaitFor.h"
 #include "DBFieldCatalog.h"
 #include "DBIndexTree.h"
@@ -13,6 +17,8 @@
 #include "VQL.h"
 #include "support/Thread.h"
 #include "vaultine/remote/HostRules.h"
+#include "vaultine/remote/HostedCopy.h"
+#include "vaultine/remote/RCHostTimeStamp.h"
 
 namespace Velmar {
 namespace {
@@ -60,6 +66,36 @@ TEST_F(GuestNewsThreadsTest, NewRecordsHaveWhatFieldsEnterByNow) {
   isDone = true;
   EXPECT_EQ(entered, std::string(kEdits, '1'));
 }
+
+#ifndef VELMAR_SANITIZED
+// He is told only once. And who closes the file waits for those who hear of it.
+TEST_F(GuestNewsTest, WhatNobodyHasMemoryToFollowComesWithTheNextConnection) {
+  static thread_local std::optional<NoMemory> tNone;  // until it is asked for
+  int count = 0;
+  auto const isLost = [&] {  // else another thread has heard it
+    EXPECT_EQ(GetOrders(*remote).size(), 2u);
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    EXPECT_EQ(Put(order, transaction, u"Customer", unistring::FromASCII(std::to_string(++count))), 0);
+    EXPECT_EQ(transaction.Commit(), 0);
+    HostedCopy::BeginOwnWork();
+    EXPECT_GT(RCGetFileSize::Call(*remote), 0);
+    std::new_handler const usual = std::set_new_handler([] {
+      if (!tNone) return std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      tNone.reset();
+      throw std::bad_alloc();
+    });
+    tNone.emplace();
+    HostedCopy::EndOwnWork();
+    tNone.reset();
+    std::set_new_handler(usual);
+    return remote->GetMainFile()->GetLossReason() == kErrorHostLost;
+  };
+  EXPECT_TRUE(WaitFor(isLost));
+  EXPECT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*remote, orders, HBSerialKey<9>(1)), u"Customer"), std::to_string(count));
+}
+#endif
 
 std::thread::id sAsker;
 std::atomic<bool> sIsTold{false};

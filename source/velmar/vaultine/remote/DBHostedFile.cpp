@@ -1016,7 +1016,11 @@ void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number, boo
           ++hosted->mFollowers;
         }
         ++tFollowing;
-        tell(*hosted, told);
+        try {
+          tell(*hosted, told);
+        } catch (std::bad_alloc const&) {
+          hosted->Lost(kErrorHostLost);  // what it has missed comes with the next connection
+        }
         --tFollowing;
         std::lock_guard const lock(sHostedMutex);
         if (--hosted->mFollowers == 0) sFollowed.notify_all();
