@@ -8,12 +8,14 @@
 
 #include "../support/RefusedMemory.h"
 #include "TestPeers.h"
+#include "network/orb/RCSenders.h"
 #include "support/MemoryReserve.h"
 
 #ifndef VELMAR_SANITIZED
 
 namespace {
 std::atomic<bool> sIsScarce = false;
+std::atomic<bool> sIsFull = false;
 thread_local bool sServesNobody =
     false;  // the ORB's thread, which has asked for the next line, or for more of one that has ended
 thread_local bool sFindsNone = false;
@@ -59,7 +61,7 @@ extern "C" [[gnu::visibility("default")]] int pthread_create(pthread_t* thread, 
   return sHasThreads ? real(thread, how, work, what) : EAGAIN;
 }
 
-bool IsMemoryRefused() noexcept { return sFindsNone || (sIsScarce && sServesNobody); }
+bool IsMemoryRefused() noexcept { return sFindsNone || sIsFull || (sIsScarce && sServesNobody); }
 
 namespace Velmar {
 namespace {
@@ -78,14 +80,34 @@ TEST(RCScarceMemoryThreadsTest, GuestsComeAndGo) {
   MemoryReserve::Remove();
 }
 
-// The thread that listens has nobody to tell. Others would end the program.
-TEST(RCScarceMemoryThreadsTest, TheORBWaitsForMemoryAsLongAsThereIsNone) {
+// The thread that listens has nobody to tell, nor have those that send. They would end the program.
+TEST(RCScarceMemoryThreadsTest, TheNetworkWaitsForMemoryAsLongAsThereIsNone) {
   TestGuest guest;
   TestNetwork network(false);
   MemoryReserve::Install();
   sListensWithoutAny = true;
   EXPECT_TRUE(guest.Connect(RCNetworkStack::GetListeningPort()));
   EXPECT_FALSE(sListensWithoutAny);
+  Semaphore hasSent;
+  RCSenders::Get().Run([&] {
+    LackMemoryForLong();
+    hasSent.V();
+  });
+  hasSent.P();
+  MemoryReserve::Remove();
+}
+
+TEST(RCScarceMemoryThreadsTest, ThoseWhoSendBeginWhileThereIsNone) {
+  MemoryReserve::Install();
+  {
+    MemoryReserve const reserve;
+    Semaphore hasSent;
+    sIsFull = true;
+    RCSenders::Get().Run([&] { hasSent.V(); });
+    hasSent.P();
+    sIsFull = false;
+    RCSenders::Get().Stop();
+  }
   MemoryReserve::Remove();
 }
 

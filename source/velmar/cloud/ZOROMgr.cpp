@@ -28,7 +28,7 @@ void ZOROMgr::Shutdown() {
 void ZOROMgr::Main() {
   for (bool goesOn = true; goesOn;) {
     std::unique_ptr<Msg> const message(GetMyMsgQ()->GetMsg());
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     if (message->GetCode() == kEnd) {
       DeregisterTimer();
       goesOn = false;

@@ -283,7 +283,7 @@ protected:
   void Main() override {
     constexpr std::uint32_t kPause = 1000;
     for (;; Sleep(kPause)) {
-      MemoryReserve const reserve;  // it has nobody to tell
+      MemoryReserve::Patience const patience;  // it has nobody to tell
       static_cast<void>(RCNetworkStack::Get().GetConnectionList().TickleAConnection());
     }
   }

@@ -448,7 +448,7 @@ public:
 
 protected:
   void Main() override {
-    MemoryReserve const reserve;  // somebody waits for its answer
+    MemoryReserve::Patience const patience;  // somebody waits for its answer
     SSLThreadStorage& tls = *GetSSLThreadStorage(this);
     tls.SetHostAddress(mAddress.GetAddressPortString(true));
     tls.SetQNCertVerifyCallBackInfo(mBinding->hasReceiver ? &mBinding->receiver : nullptr);

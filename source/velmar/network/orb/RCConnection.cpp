@@ -12,6 +12,7 @@
 #include "network/orb/RCTransport.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
+#include "support/MemoryReserve.h"
 #include "vaultine/storage/EngineEvents.h"
 
 namespace Velmar {
@@ -187,6 +188,7 @@ unistring RCConnection::GetConnectionAttributes() const {
 // --- News ----------------------------------------------------------------------------------------------------------------
 
 void RCConnection::NoteFollowed(std::uint32_t number) {
+  MemoryReserve::Patience const patience;  // it comes when news go, which can't fail
   {
     std::lock_guard const lock(mNewsMutex);
     mNewsAhead.insert(number);

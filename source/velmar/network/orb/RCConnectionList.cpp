@@ -214,7 +214,7 @@ void RCConnectionList::DisconnectAll() {
 // --- Keep-alive ----------------------------------------------------------------------------------------------------------
 
 std::uint32_t RCConnectionList::PushNews() {
-  MemoryReserve const reserve;  // the herald's thread has nobody to tell
+  MemoryReserve::Patience const patience;  // the herald's thread has nobody to tell
   std::uint32_t next = 0;
   for (RCConnectionPtr const& connection : GetAllInUse()) {
     if (connection->GotFromBindCall()) continue;

@@ -1,5 +1,6 @@
 #include "network/orb/RCSenders.h"
 
+#include <optional>
 #include <utility>
 
 #include <omniORB4/CORBA.h>
@@ -16,7 +17,11 @@ public:
 
 protected:
   void Main() override {
-    omni_thread::ensure_self const self;  // once for all its calls
+    std::optional<omni_thread::ensure_self> self;  // once for all its calls
+    {
+      MemoryReserve::Patience const patience;  // it has nobody to tell
+      self.emplace();
+    }
     mSenders.Work();
   }
 
@@ -47,7 +52,7 @@ void RCSenders::Work() {
     std::function<void()> work = std::move(mWaiting.front());
     mWaiting.pop_front();
     lock.unlock();
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     work();
     work = nullptr;  // whatever it holds goes without the mutex
     lock.lock();

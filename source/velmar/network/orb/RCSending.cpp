@@ -203,6 +203,7 @@ Error RCTransaction::SendOn() {
 
 bool RCTransaction::WaitFor(std::shared_ptr<RCCall> const& call) {
   RCSenders::ForCalls().Run([call] {
+    MemoryReserve::Pause const untilItsEnd;  // its answer may take more than there will ever be
     call->result = call->connection->Perform(*call);
     call->isDone = true;
     call->changed.V();

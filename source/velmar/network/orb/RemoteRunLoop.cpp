@@ -59,7 +59,7 @@ void RemoteRunLoop::Finish() {
 
 void RemoteRunLoop::Main() {
   for (;;) {
-    MemoryReserve const reserve;  // anew each time, so that it is filled again
+    MemoryReserve::Patience const patience;  // anew each time, so that the reserve is filled again
     std::vector<pollfd> sockets{{mWake, POLLIN, 0}};
     std::vector<Question> questions{nullptr};
     {
