@@ -843,6 +843,32 @@ TEST_F(TranLogThreadsTest, ChangesNeedRoomInTheLogOrInTheFile) {
             42);
 }
 
+// After a kill its journal has the room that was taken for them.
+TEST_F(TranLogThreadsTest, AFullDiskHasRoomForTheNewPagesThatTheLogBrings) {
+  constexpr std::uint32_t kValues = 60;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+              cache.SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              if (!cache.TakeRoomToFlush(file, 0, 1000 * kValues) || !PutAndHarden(file, kValues)) return 4;
+              ::_exit(42);
+            }),
+            42);
+  std::string const journal = mPath.StdioPath() + ".flush";
+  auto const end = static_cast<std::int64_t>(std::filesystem::file_size(mPath.StdioPath()));
+  std::uintmax_t const room = std::filesystem::file_size(journal);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              WriteWatcher const disk([&](std::string const& path, std::int64_t offset) {
+                bool const grows = path == mPath.StdioPath() && offset >= end;
+                return grows && std::filesystem::file_size(journal) == room ? ENOSPC : 0;
+              });
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              return CountValues(file, kValues) == kValues && file.Verify(nullptr) == 0 ? 0 : 10;
+            }),
+            0);
+}
+
 // The log ends there, too, and what comes behind it is in the flush alone. Whoever has committed that hears of no error: he would enter it
 // once more.
 TEST_F(TranLogThreadsTest, CommitsOnAFullDiskLackNothingThatTheLogLacks) {

@@ -524,6 +524,12 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   if (error == 0) {
     Broken broken;
     broken.length = length;
+    // On a full disk the journal still has the room that was taken for new pages.
+    std::uint32_t const before = file.CountPages();
+    if (length > before &&
+        file.TakeRoom(file.GetPageOffset(before), file.GetPageOffset(length)) == kErrorDiskFull)
+      static_cast<void>(
+          journal.SetEOF(std::int64_t{kBlock} * (at + 1) + static_cast<std::int64_t>(table.size())));
     table.resize(std::size_t{at} * 16);
     broken.table = std::move(table);
     error = WriteFlush(file, journal, broken);
