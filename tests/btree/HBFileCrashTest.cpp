@@ -1069,9 +1069,11 @@ TEST(HBFileCrashTest, NobodyCommitsWhereNoFlushCouldBegin) {
   ASSERT_EQ(file.Pause(), 0);
   EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));  // which leaves the file to those who copy it
   EXPECT_FALSE(file.DidFirstWrite());
-  EXPECT_TRUE(file.Resume());
+  TakeStep(root, 2);
+  EXPECT_EQ(file.Flush(), kErrorRetry);  // its journal has that
   {
     FullDisk const disk(file.GetPath(), kChangesNothing);
+    EXPECT_TRUE(file.Resume());
     EXPECT_FALSE(cache.TakeRoomToFlush(file, 1));
   }
   EXPECT_TRUE(cache.TakeRoomToFlush(file, 1));

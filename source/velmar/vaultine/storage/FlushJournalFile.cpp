@@ -45,10 +45,10 @@ Rest GetRest(File const& database, bool isBeforeChange) {
 
 }  // namespace
 
-bool WriteRest(File& journal, File const& database, bool isBeforeChange) {
+Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
   Rest const rest = GetRest(database, isBeforeChange);
   std::uint32_t written = 0;
-  return journal.Write(rest.data(), rest.size(), kRestAt, written) == 0 && written == rest.size();
+  return journal.Write(rest.data(), rest.size(), kRestAt, written);
 }
 
 bool IsOfRest(File const& journal, File const& database) {

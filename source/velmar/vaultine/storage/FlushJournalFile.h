@@ -117,7 +117,7 @@ UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // Before a journal commits for a paused database, or that is about to lose the mark of a clean close; and
 // whether it has done so for the very one that lies there.
-bool WriteRest(File& journal, File const& database, bool isBeforeChange = false);
+Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if
 // nobody commits that one.

@@ -339,8 +339,8 @@ Error HBFile::DoFirstWrite(bool isForLog) {
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   ForgetFlushFailure();  // the disk has all pages, and gets the header anew
   mFlushJournal->SetEndAtRest(std::max(CountPages(), 1u) - 1);
-  if (!mFlushJournal->LetGoOfRest()) return kErrorReadWrite;
-  Error error = WriteCleanCloseAndSCN(false);
+  Error error = mFlushJournal->LetGoOfRest();
+  if (error == 0) error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
   if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(true);
   if (error != 0) return error;

@@ -732,7 +732,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   }
   // A copy of the file at rest may be put back with its time, and must not get what is committed later.
   File const none;
-  bool const isNamed = mFile && WriteRest(*mFile, mIsAtRest ? mDatabase : none);
+  bool const isNamed = mFile && WriteRest(*mFile, mIsAtRest ? mDatabase : none) == 0;
   mWorks = (isNamed || !mIsAtRest) && Seal(length);
   // A kill would leave half a flush of one that goes on without.
   if (!mWorks && !mSpare) {
@@ -770,14 +770,15 @@ void HFlushJournal::ForgetRest() {
   mBlocksOfRest.clear();
 }
 
-bool HFlushJournal::LetGoOfRest() {
-  if (!mHasRest) return true;  // nor has any temporary file, whose first page comes with the lock in hand
-  {
+Error HFlushJournal::LetGoOfRest() {
+  if (!mHasRest) return 0;  // nor has any temporary file, whose first page comes with the lock in hand
+  auto const write = [this] {
     std::lock_guard const lock(mMutex);
-    auto const write = [this] { return WriteRest(*mFile, mDatabase, true); };
-    if (!write() && !write()) return false;
-  }
-  return mFile->Flush(false) == 0 || Renew();
+    return WriteRest(*mFile, mDatabase, true);
+  };
+  Error error = write();
+  if (error != 0) error = write();  // a fault that passes costs nothing
+  return error != 0 || mFile->Flush(false) == 0 || Renew() ? error : Error(kErrorReadWrite);
 }
 
 void HFlushJournal::StayCommitted() {

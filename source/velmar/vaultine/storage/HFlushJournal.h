@@ -64,8 +64,8 @@ public:
   void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
-  // False when the disk doesn't have that: then the file has to stay as it is.
-  [[nodiscard]] bool LetGoOfRest();
+  // An error when the disk doesn't have that: then the file has to stay as it is.
+  Error LetGoOfRest();
 
   // Before each flush: somebody may have deleted this, emptied it or put another one there, and no opening would
   // find what the flush leaves here. An error when pages that were put aside are gone with it.

@@ -330,7 +330,7 @@ Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
   std::uint32_t written = 0;
   error = OpenInTurn(journal, File::kPermissionReadWrite);
   if (error == 0) error = journal.Write(none, sizeof none, 56, written);
-  if (error == 0 && !WriteRest(journal, file, true)) error = kErrorReadWrite;
+  if (error == 0) error = WriteRest(journal, file, true);
   if (error == 0) error = journal.Flush(false);
   isThere = error == 0;
   return error;
