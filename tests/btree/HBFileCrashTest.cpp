@@ -1243,8 +1243,8 @@ bool TakeStepsInPause(HBFile& file) {
 
 // Others may be copying it from the disk, so that its journal has all of that. It is of no use for a copy, nor for one that is put back.
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
-  enum Fate { kStays, kIsRenamed, kIsCopied, kIsReplaced };
-  for (Fate const fate : {kStays, kIsRenamed, kIsCopied, kIsReplaced}) {
+  enum Fate { kStays, kIsRenamed, kIsMountedAnew, kIsCopied, kIsReplaced };
+  for (Fate const fate : {kStays, kIsRenamed, kIsMountedAnew, kIsCopied, kIsReplaced}) {
     SCOPED_TRACE(fate);
     TestFolder const folder;
     UniversalPath const path = folder.Get("paused.jkd12");
@@ -1256,6 +1256,10 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
               }),
               0);
     if (fate == kIsRenamed) std::filesystem::rename(path.StdioPath(), other.StdioPath());
+    if (fate == kIsMountedAnew) {  // and the disk has another number, by which the journal knows the file
+      std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
+      ASSERT_TRUE(journal.seekp(48).write("Disk 259", 8).flush());
+    }
     if (fate >= kIsCopied) std::filesystem::copy_file(path.StdioPath(), other.StdioPath());
     if (fate == kIsReplaced)
       std::filesystem::copy_file(other.StdioPath(), path.StdioPath(),

@@ -31,6 +31,15 @@ namespace {
 
 using Rest = std::array<unsigned char, 16>;
 
+// When a file was made (STATX_BTIME) or written (STATX_MTIME), in nanoseconds. 0 where the disk doesn't tell.
+std::int64_t GetTime(UniversalPath const& path, unsigned which) {
+  struct statx info;
+  if (::statx(AT_FDCWD, path.StdioPath().c_str(), 0, which, &info) != 0 || (info.stx_mask & which) == 0)
+    return 0;
+  statx_timestamp const& time = which == STATX_BTIME ? info.stx_btime : info.stx_mtime;
+  return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+}
+
 Rest GetRest(File const& database, bool isBeforeChange) {
   std::int64_t length = 0;
   Rest rest{};
@@ -48,15 +57,27 @@ Rest GetRest(File const& database, bool isBeforeChange) {
 Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
   Rest const rest = GetRest(database, isBeforeChange);
   std::uint32_t written = 0;
-  return journal.Write(rest.data(), rest.size(), kRestAt, written);
+  Error const error = journal.Write(rest.data(), rest.size(), kRestAt, written);
+  if (error != 0 || rest == Rest()) return error;
+  unsigned char made[8];
+  PutBig64(made, static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME)));
+  return journal.Write(made, sizeof made, kMadeAt, written);
 }
 
 bool IsOfRest(File const& journal, File const& database) {
   unsigned char state[kStateSize];
+  unsigned char made[8];
   Rest rest;
   if (!ReadBlock(journal, state)) return false;
   std::uint32_t const is = GetBig32(state + kStateAt);
-  return (is == kCommitted || is == kWaits) && GetBig64(state + 48) == database.GetFileIdentifier() &&
+  // The system may have another number for its disk since it was started anew.
+  auto const isMadeThen = [&] {
+    std::int64_t const time = GetTime(database.GetResolvedPath(), STATX_BTIME);
+    return time != 0 && ReadWhole(journal, made, sizeof made, kMadeAt) &&
+           GetBig64(made) == static_cast<std::uint64_t>(time);
+  };
+  return (is == kCommitted || is == kWaits) &&
+         (GetBig64(state + 48) == database.GetFileIdentifier() || isMadeThen()) &&
          ReadWhole(journal, rest.data(), rest.size(), kRestAt) &&
          (rest == GetRest(database, false) || rest == GetRest(database, true));
 }
@@ -202,15 +223,9 @@ Error CopyFor(File const& database, File& journal, File& copy) {
 
 // Then it has all that was written while the journal was in use.
 bool WasMadeAfterChangesOf(UniversalPath const& journal, File const& database) {
-  struct statx made;
-  struct statx written;
-  auto const ask = [](UniversalPath const& path, unsigned what, struct statx& answer) {
-    return ::statx(AT_FDCWD, path.StdioPath().c_str(), 0, what, &answer) == 0 &&
-           (answer.stx_mask & what) != 0;
-  };
-  auto const order = [](struct statx_timestamp const& time) { return std::pair(time.tv_sec, time.tv_nsec); };
-  return ask(database.GetResolvedPath(), STATX_BTIME, made) && ask(journal, STATX_MTIME, written) &&
-         order(made.stx_btime) > order(written.stx_mtime);
+  std::int64_t const made = GetTime(database.GetResolvedPath(), STATX_BTIME);
+  std::int64_t const written = GetTime(journal, STATX_MTIME);
+  return made != 0 && written != 0 && made > written;
 }
 
 struct JointFlush {

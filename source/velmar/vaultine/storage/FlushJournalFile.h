@@ -44,6 +44,7 @@ namespace Velmar::FlushJournalFile {
 //         loses that look, since a disk may have the new time first
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
+//    152  when that paused database was made, by which it is known where its disk has another number
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //   4088  "HBAMFLSH" once more, from the beginning on: who finds it there knows that nobody has emptied the file
 //
@@ -62,6 +63,7 @@ constexpr std::uint32_t kStateSize = 84;
 constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kRestAt = 88;
 constexpr std::uint32_t kFormerAt = 104;
+constexpr std::uint32_t kMadeAt = 152;
 constexpr std::uint32_t kFolderAt = 512;
 constexpr std::uint32_t kNameAgainAt = 4088;
 constexpr unsigned char kName[8] = {'H', 'B', 'A', 'M', 'F', 'L', 'S', 'H'};
