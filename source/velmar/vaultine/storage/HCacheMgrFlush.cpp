@@ -510,6 +510,12 @@ Error HCacheMgr::Flush::Mark() {
     mFile.mPagesToFlush = 0;
     return 0;
   }
+  // Somebody has copied a backup into the open file, whose pages don't fit these. The next opening has that as it is.
+  if (!mIsAtRest && mFile.DidFirstWrite() && mFile.ReadCleanCloseAndSCN() != 0) {
+    mFile.ForceClose(kErrorDoesNotExist);
+    mFile.mPagesToFlush = 0;
+    return kErrorDoesNotExist;
+  }
   std::uint32_t before = 0;
   Error error = mIsAtRest ? Error(0) : mFile.DoFirstWrite();
   // Nothing is written yet, so that a fault which passes costs nothing.
