@@ -12,7 +12,9 @@
 #include "vaultine/accounts/DBSharing.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/schema/RowKey.h"
+#include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBTranLogSeam.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -211,6 +213,11 @@ TEST_F(DBTransactionFaultsTest, NoFormerValueStaysForWantOfRoomForTheNewOne) {
 
 // It would be lost with the closing, and with it what others have stored since the last flush.
 TEST_F(DBTransactionFaultsTest, NothingIsStoredThatNoFlushHasRoomFor) {
+  // One that is under way as the next commit asks leaves it the room of the former.
+  struct NoOtherFlushes {
+    NoOtherFlushes() { HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000); }
+    ~NoOtherFlushes() { HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(0); }
+  } const noOthers;
   auto const commit = [&](DBTransaction& transaction) {
     {
       FullDisks const disks;  // as by a quota: what they say is free is not ours
