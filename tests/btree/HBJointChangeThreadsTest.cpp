@@ -604,6 +604,28 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenAJournalFailsWithoutRoomT
   }
 }
 
+// One finds no room beside it, and where it goes instead nothing can be synced.
+TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenAFullDiskDiesAtAnExit) {
+  bool isReached = true;
+  for (int at = 1; isReached; ++at) {
+    SCOPED_TRACE(at);
+    JointFiles files;
+    files.Put(0);
+    ASSERT_EQ(files[0].Flush(), 0);
+    {
+      FileFaults disk;
+      files.Put(1);
+      disk.Fail(FileFaults::kWrite, 5, ENOSPC);
+      disk.Fail(FileFaults::kFlush, 2, EIO);
+      disk.Fail(FileFaults::kWrite, at, EIO, true);
+      HBEngine::sEngine->GetCacheMgr()->FlushAtExit(false);
+      isReached = disk.GetCount(FileFaults::kWrite) >= at;
+      files.Close();
+    }
+    EXPECT_GE(files.OpenAndCount(static_cast<std::size_t>(at)), 1);
+  }
+}
+
 // Each leaves its last flush to the next opening, and somebody goes on to change them before that.
 TEST(HBJointChangeThreadsTest, WhoeverChangesThemAtAnExitWithoutRoomDoesSoInAllOfThem) {
   struct Changes : NoRoomToGrow {

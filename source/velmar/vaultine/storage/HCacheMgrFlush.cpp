@@ -743,8 +743,10 @@ void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
 namespace {
 
 // On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind that would take it for whole. Nobody
-// commits to it and others between their last flushes.
+// commits to it and others between their last flushes. A disk that dies between these would part what the files have in common, so that it is
+// tried once more as one step before.
 void LeaveChangesOf(HBFile& file) {
+  if (HJointFiles::Has(file) && file.Flush() != kErrorDiskFull) return;
   std::vector<HBFile*> files{&file};
   HJointFiles::ForEachOther(file, [&](HBFile& other) {
     other.Keep();
