@@ -236,6 +236,21 @@ TEST_F(GuestReadingTest, WhoEntersAValueThatOthersMayHaveGetsNoIndex) {
   DBRecordCursor other(*remote, orders, HBSerialKey<9>(8));
   EXPECT_EQ(Put(other, transaction, u"Code", u"A7"), 0) << "the first one has another by now";
   EXPECT_EQ(transaction.Commit(), 0);
+
+  // Who enters many has use for it, until somebody else commits.
+  auto const enter = [&](char16_t const* code) {
+    ASSERT_EQ(hers.Create(transaction), 0);
+    EXPECT_EQ(Put(hers, transaction, u"Code", code), 0);
+  };
+  for (char16_t const* const code : {u"C1", u"C2", u"C3", u"C4", u"C5"}) enter(code);
+  EXPECT_TRUE(isIndexHere(u"Code"));
+  DBTransaction change;
+  thing.Set(HBSerialKey<9>(1));
+  ASSERT_EQ(Put(thing, change, u"Code", u"D1"), 0);
+  ASSERT_EQ(change.Commit(), 0);
+  remote->GetSession().ProcessNotifications();
+  enter(u"C6");
+  EXPECT_FALSE(isIndexHere(u"Code")) << "all of it would come again with each value";
 }
 
 // Whoever goes from one record to the next reads many at a time, and still sees each as it is by now.

@@ -28,6 +28,8 @@ public:
   // Whether what somebody wants to know had better be found out there: not all of the node is here, nor was so much asked of it
   // that it is worth to bring it.
   virtual bool ShouldAsk(HBAbstractKey const& path) = 0;
+  // How often that was so since the node has changed.
+  virtual std::uint32_t CountQuestions(HBAbstractKey const&) { return 0; }
   virtual std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) = 0;
 
   // While a thread has one it takes what is there, and nothing comes: who holds the file keeps others from bringing it.

@@ -18,6 +18,7 @@
 #include "DBRowData.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
+#include "HBSupplier.h"
 #include "support/Collation.h"
 #include "support/TextIterator.h"
 #include "vaultine/index/DBIndexKeys.h"
@@ -468,13 +469,18 @@ bool DBUniqueValues::AskHost(DBRecordCursor const& cursor, DBField const& field,
 
 DBError DBUniqueValues::CheckEntered(DBRecordCursor const& cursor, DBField const& field,
                                      DBData const& value) {
-  // In the time of one question so many records of an index come. Who enters many has more use for that.
+  // In the time of one question so many records of an index come. Who enters many has more use for that, as long as nobody else commits:
+  // each commit takes the index from his copy, and with the next value all of it would come again.
   constexpr std::int64_t kRecordsForQuestion = 400;
   DBTableProxy& table = cursor.GetTableProxy();
+  DBFile* const file = table.GetFileUser().GetMainFile();
+  HBSupplier* const supplier = file ? file->GetSupplier() : nullptr;
+  HBKey<15> index;
+  index.Concat(table.GetTableKey(), KIndex, field.GetKey());
   DBError answer;
   bool const isTold =
-      table.GetFileUser().IsRemote() &&
-      mTransaction.GetRowCount() * kRecordsForQuestion <= table.GetMasterRecList().GetCount() &&
+      supplier &&
+      supplier->CountQuestions(index) * kRecordsForQuestion <= table.GetMasterRecList().GetCount() &&
       AskHost(cursor, field, value, answer);
   return isTold ? answer : Check(cursor, field, value);
 }

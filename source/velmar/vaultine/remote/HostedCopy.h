@@ -56,6 +56,7 @@ public:
   void SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) override;
   void SupplyRows(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
   bool ShouldAsk(HBAbstractKey const& path) override;
+  std::uint32_t CountQuestions(HBAbstractKey const& path) override;
   std::size_t CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) override;
 
   void EndReadingAhead();  // before the file closes

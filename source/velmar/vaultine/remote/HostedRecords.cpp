@@ -411,6 +411,12 @@ bool HostedCopy::ShouldAsk(HBAbstractKey const& path) {
   return asked - 2 * kFew <= mFile.GetMasterRecList(where.table).GetCount() / kRowsForEach;
 }
 
+std::uint32_t HostedCopy::CountQuestions(HBAbstractKey const& path) {
+  std::lock_guard const lock(mMutex);
+  auto const asked = mAsked.find(Locate(path).place);
+  return asked == mAsked.end() ? 0 : asked->second;
+}
+
 std::size_t HostedCopy::CountMissing(HBAbstractKey const& path, std::span<std::uint64_t const> rows) {
   std::lock_guard const lock(mMutex);
   HeldRows const& held = mTables[Locate(path).table].held;
