@@ -1,5 +1,6 @@
 #include "DBIndexTree.h"
 
+#include <filesystem>
 #include <map>
 #include <random>
 #include <set>
@@ -9,11 +10,14 @@
 #include "../support/WaitFor.h"
 #include "DBIndexRange.h"
 #include "DBMetaTree.h"
+#include "support/Digits.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexEntries.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/DBIndexNotes.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -306,6 +310,34 @@ TEST_F(DBIndexTreeTest, IsBuiltWithoutWhatCommitsHaveNoted) {
       DBIndexBuild(file->GetMainFile(), *file, Customer(), orders, rows, notes.kinds, {}, &notes).Run(task),
       0);
   EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByValue), std::pair(std::int64_t{2}, std::int64_t{2}));
+}
+
+// Others flush the file while it waits for them. Without room on a full disk nobody could open that any more.
+TEST_F(DBIndexTreeTest, KeepsItsRoomUntilItIsWritten) {
+  {
+    DBTransaction transaction;
+    for (int i = 0; i < 5000; ++i) {
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(Put(order, transaction, u"Customer", ToDigits(i) + unistring(90, u'x')), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  DBFile& main = *file->GetMainFile();
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  constexpr std::uint32_t kAsked = 12 << 20;  // more than that
+  std::uintmax_t room = 0;
+  DBIndexBuild::Others others;
+  others.write = [&](auto const& write) {
+    EXPECT_EQ(main.Flush(), 0);
+    EXPECT_TRUE(cache.TakeRoomToFlush(main, kAsked));
+    room = std::max(room, std::filesystem::file_size(main.GetPath().StdioPath() + ".flush"));
+    write();
+  };
+  Task task(131, Task::kCancellable, 0, 0);
+  DBAbstractRidList& rows = main.GetMasterRecList(orders);
+  ASSERT_EQ(DBIndexBuild(&main, *file, Customer(), orders, rows, kAll, others).Run(task), 0);
+  EXPECT_GT(room, kAsked + (4u << 20));
 }
 
 using DBIndexTreeThreadsTest = DBIndexTreeTest;

@@ -132,8 +132,9 @@ private:
 };
 
 // Finds go on in a file that somebody has deleted, so that people can copy what they need, and an index may go with it.
-DBError TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made) {
-  return file.GetHardLinkCount() == 0 ? DBError() : DBLockMgr::TakeRoomToFlush(file, changed, made);
+DBError TakeRoomToFlush(HBFile& file, std::uint64_t changed, std::uint64_t made,
+                        std::shared_ptr<void>& kept) {
+  return file.GetHardLinkCount() == 0 ? DBError() : DBLockMgr::TakeRoomToFlush(file, changed, made, &kept);
 }
 
 }  // namespace
@@ -168,7 +169,8 @@ public:
       if (!task.Continue(mDone)) break;
       bool const isFirst = !std::exchange(mHasWritten, true);
       if (isFirst) MakeRanges(hasWorkers ? &workers : nullptr);
-      if (DBError const error = TakeRoom(); error != 0) return error;
+      std::shared_ptr<void> room;  // others flush the file meanwhile
+      if (DBError const error = TakeRoom(room); error != 0) return error;
       mOthers.write([&] { isFirst ? WriteRanges() : AddToEntries(GetSources()); });
       for (DBIndexChanges& parcel : mParcels) parcel.Clear();
       FollowCommits();
@@ -302,7 +304,7 @@ private:
     mRanges.clear();
   }
   // For what is about to be written.
-  DBError TakeRoom() const {
+  DBError TakeRoom(std::shared_ptr<void>& kept) const {
     std::uint64_t changed = 0;
     std::uint64_t made = 0;
     for (EntryRange const& range : mRanges) {
@@ -313,7 +315,7 @@ private:
           HPosInfo::CountDataPages(*mFile, GetIndexPath(mTable, mField)) * std::uint64_t{HPage::kBlockSize};
       for (DBIndexChanges const& parcel : mParcels) made += parcel.GetMemory();
     }
-    return TakeRoomToFlush(*mFile, changed, made);
+    return TakeRoomToFlush(*mFile, changed, made, kept);
   }
   std::vector<Merge::Source> GetSources() const {
     std::vector<Merge::Source> sources;
@@ -448,7 +450,8 @@ DBError DropIndex(HBFile* file, HBSerialKey<5> const& table, HBSerialKey<5> cons
       pages += HPosInfo::CountDataPages(*file, list);
   }
   DBIndexTree tree(file, table, field);
-  DBError const error = pages != 0 ? TakeRoomToFlush(*file, pages * HPage::kBlockSize, 0) : DBError();
+  std::shared_ptr<void> room;
+  DBError const error = pages != 0 ? TakeRoomToFlush(*file, pages * HPage::kBlockSize, 0, room) : DBError();
   error == 0 ? tree.Delete(kinds) : tree.DeleteCounts(kinds);
   return error;
 }
