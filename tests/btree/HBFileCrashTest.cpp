@@ -1256,7 +1256,8 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
               }),
               0);
     if (fate == kIsRenamed) std::filesystem::rename(path.StdioPath(), other.StdioPath());
-    if (fate == kIsMountedAnew) {  // and the disk has another number, by which the journal knows the file
+    // The journal knows the file also by the number that the system has for its disk.
+    if (fate == kIsMountedAnew || fate == kIsReplaced) {
       std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
       ASSERT_TRUE(journal.seekp(48).write("Disk 259", 8).flush());
     }
@@ -1275,6 +1276,9 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
                 return fault.empty() && hasMore != isOfPause && file.Close() == 0 ? 0 : 2;
               }),
               0);
+    // One that is set aside could be taken for a later one, once the disk has its former number again.
+    for (auto const& entry : std::filesystem::directory_iterator(folder.GetPath()))
+      EXPECT_TRUE(fate == kIsCopied || entry.path().extension() != ".flush") << entry.path();
   }
 }
 

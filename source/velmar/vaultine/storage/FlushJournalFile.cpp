@@ -57,29 +57,40 @@ Rest GetRest(File const& database, bool isBeforeChange) {
 Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
   Rest const rest = GetRest(database, isBeforeChange);
   std::uint32_t written = 0;
-  Error const error = journal.Write(rest.data(), rest.size(), kRestAt, written);
-  if (error != 0 || rest == Rest()) return error;
-  unsigned char made[8];
-  PutBig64(made, static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME)));
-  return journal.Write(made, sizeof made, kMadeAt, written);
+  return journal.Write(rest.data(), rest.size(), kRestAt, written);
 }
 
 bool IsOfRest(File const& journal, File const& database) {
   unsigned char state[kStateSize];
-  unsigned char made[8];
   Rest rest;
   if (!ReadBlock(journal, state)) return false;
   std::uint32_t const is = GetBig32(state + kStateAt);
-  // The system may have another number for its disk since it was started anew.
-  auto const isMadeThen = [&] {
-    std::int64_t const time = GetTime(database.GetResolvedPath(), STATX_BTIME);
-    return time != 0 && ReadWhole(journal, made, sizeof made, kMadeAt) &&
-           GetBig64(made) == static_cast<std::uint64_t>(time);
-  };
-  return (is == kCommitted || is == kWaits) &&
-         (GetBig64(state + 48) == database.GetFileIdentifier() || isMadeThen()) &&
+  return (is == kCommitted || is == kWaits) && GetBig64(state + 48) == database.GetFileIdentifier() &&
          ReadWhole(journal, rest.data(), rest.size(), kRestAt) &&
          (rest == GetRest(database, false) || rest == GetRest(database, true));
+}
+
+void NoteMaking(File& journal, File const& database) {
+  unsigned char made[8];
+  PutBig64(made, static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME)));
+  std::uint32_t written = 0;
+  static_cast<void>(journal.Write(made, sizeof made, kMadeAt, written));
+}
+
+void FollowDisk(File const& database) {
+  File journal(JournalPath(database));
+  unsigned char state[kStateSize];
+  unsigned char made[8];
+  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
+      GetBig64(state + 48) == database.GetFileIdentifier() ||
+      !ReadWhole(journal, made, sizeof made, kMadeAt) || GetBig64(made) == 0 ||
+      GetBig64(made) != static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME)))
+    return;
+  unsigned char number[8];
+  PutBig64(number, database.GetFileIdentifier());
+  std::uint32_t written = 0;
+  if (journal.Open(File::kPermissionReadWrite) == 0)
+    static_cast<void>(journal.Write(number, sizeof number, 48, written));
 }
 
 bool WriteFormer(File& journal, Former const& former) {
@@ -216,6 +227,7 @@ Error CopyFor(File const& database, File& journal, File& copy) {
   PutBig64(bytes, database.GetFileIdentifier());
   std::uint32_t written = 0;
   if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
+  if (error == 0) NoteMaking(copy, database);
   if (error == 0) error = copy.Flush(false);
   static_cast<void>(copy.Close());
   return error;

@@ -44,7 +44,7 @@ namespace Velmar::FlushJournalFile {
 //         loses that look, since a disk may have the new time first
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
-//    152  when that paused database was made, by which it is known where its disk has another number
+//    152  when the database was made, in nanoseconds: the system may have another number for its disk by the next opening
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //   4088  "HBAMFLSH" once more, from the beginning on: who finds it there knows that nobody has emptied the file
 //
@@ -121,6 +121,9 @@ std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // whether it has done so for the very one that lies there.
 Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
+// When the database was made, for a new journal; and before anybody looks whose that is: it gets the database's present number.
+void NoteMaking(File& journal, File const& database);
+void FollowDisk(File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if
 // nobody commits that one.
 using Former = std::array<unsigned char, 48>;

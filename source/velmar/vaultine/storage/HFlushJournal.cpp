@@ -69,7 +69,9 @@ bool HFlushJournal::WriteFirstBlock(File& file) const {
   std::copy(mLogFolder.begin(), mLogFolder.end(), block + kFolderAt);
   std::copy_n(kName, sizeof kName, block + kNameAgainAt);
   std::uint32_t written = 0;
-  return file.Write(block, kBlock, 0, written) == 0;
+  Error const error = file.Write(block, kBlock, 0, written);
+  if (error == 0) NoteMaking(file, mDatabase);
+  return error == 0;
 }
 
 bool HFlushJournal::IsEmptied() const {
