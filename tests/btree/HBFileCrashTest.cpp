@@ -869,8 +869,8 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   constexpr std::uint32_t kFlushed = 3200;                              // more pages than are written at once
   auto const service = static_cast<uid_t>(20000 + ::getpid() % 20000);  // others may run this test, too
   // On some systems /var/tmp leads to the other temporary files.
-  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder };
-  for (From const from : {kThisBuild, kFormerBuild, kAService, kOneFolder}) {
+  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew };
+  for (From const from : {kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew}) {
     if (from == kAService && ::geteuid() != 0) continue;  // only root can be two people
     SCOPED_TRACE(from);
     TestFolder const folder;
@@ -903,6 +903,13 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
       return 3;
     };
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
+    if (from == kMountedAnew) {  // and the disk has another number, by which the journal knows the file
+      std::string const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
+      std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);
+      ASSERT_TRUE(file.seekp(48).write("Disk 259", 8).flush());
+      fs::rename(journal,
+                 fs::path(journal).replace_filename("259" + std::to_string(::getpid()) + ".flushing"));
+    }
     if (from == kFormerBuild) {
       UniversalPath const journal = FlushJournalFile::SparePath(File(path).GetFileIdentifier());
       std::string const name = journal.GetName().ToUTF8();

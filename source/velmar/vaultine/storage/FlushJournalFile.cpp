@@ -52,6 +52,17 @@ Rest GetRest(File const& database, bool isBeforeChange) {
   return rest;
 }
 
+std::uint64_t GetTimeMade(File const& database) {
+  return static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME));
+}
+
+// The system may have another number for the disk of a database since it was started anew.
+bool IsMadeThen(File const& journal, File const& database) {
+  unsigned char made[8];
+  std::uint64_t const time = GetTimeMade(database);
+  return time != 0 && ReadWhole(journal, made, sizeof made, kMadeAt) && GetBig64(made) == time;
+}
+
 }  // namespace
 
 Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
@@ -72,7 +83,7 @@ bool IsOfRest(File const& journal, File const& database) {
 
 void NoteMaking(File& journal, File const& database) {
   unsigned char made[8];
-  PutBig64(made, static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME)));
+  PutBig64(made, GetTimeMade(database));
   std::uint32_t written = 0;
   static_cast<void>(journal.Write(made, sizeof made, kMadeAt, written));
 }
@@ -80,11 +91,8 @@ void NoteMaking(File& journal, File const& database) {
 void FollowDisk(File const& database) {
   File journal(JournalPath(database));
   unsigned char state[kStateSize];
-  unsigned char made[8];
   if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
-      GetBig64(state + 48) == database.GetFileIdentifier() ||
-      !ReadWhole(journal, made, sizeof made, kMadeAt) || GetBig64(made) == 0 ||
-      GetBig64(made) != static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME)))
+      GetBig64(state + 48) == database.GetFileIdentifier() || !IsMadeThen(journal, database))
     return;
   unsigned char number[8];
   PutBig64(number, database.GetFileIdentifier());
@@ -141,6 +149,26 @@ UniversalPath SparePath(File const& file, std::uint64_t number) {
 UniversalPath SparePath(File const& file) {
   std::uint64_t const missing = ReadMissingFlush(file);
   return SparePath(file, missing != 0 ? missing : file.GetFileIdentifier());
+}
+
+UniversalPath FindSpare(File const& database) {
+  UniversalPath found = SparePath(database);
+  auto const [lasting, temporary] = GetSpareFolders();
+  for (Directory const& folder :
+       {lasting, temporary, Directory::FindLastingDirectory(database.GetResolvedPath())}) {
+    Error const end = folder.ProcessFiles(
+        [&](UniversalPath const& path) {
+          File spare(path);
+          if (path.GetExtension() != u"flushing" || spare.Open(File::kPermissionProbe) != 0 ||
+              !IsMadeThen(spare, database))
+            return Error();
+          found = path;
+          return Error(kErrorCancelled);  // that is enough
+        },
+        1);
+    if (end == kErrorCancelled) break;
+  }
+  return found;
 }
 
 void LeadToSpare(UniversalPath const& spare) {

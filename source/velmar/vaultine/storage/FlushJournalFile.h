@@ -44,7 +44,7 @@ namespace Velmar::FlushJournalFile {
 //         loses that look, since a disk may have the new time first
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
-//    152  when the database was made, in nanoseconds: the system may have another number for its disk by the next opening
+//    152  when the database was made, in nanoseconds: its disk may have another number by the next opening
 //    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
 //   4088  "HBAMFLSH" once more, from the beginning on: who finds it there knows that nobody has emptied the file
 //
@@ -86,6 +86,7 @@ std::array<Directory, 2> GetSpareFolders();
 UniversalPath SparePath(std::uint64_t number);                    // where it is
 UniversalPath SparePath(File const& file, std::uint64_t number);  // also where its owner has it
 UniversalPath SparePath(File const& file);                        // of an open one
+UniversalPath FindSpare(File const& database);  // of one that was killed, whatever its disk is now
 // Former releases look for it among the temporary files alone: a link there leads them to it.
 void LeadToSpare(UniversalPath const& spare);
 Error DeleteSpare(UniversalPath const& spare);

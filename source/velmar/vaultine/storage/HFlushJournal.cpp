@@ -576,6 +576,7 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   // Another place may have room for what makes a journal of them, too.
   std::uint32_t const end = static_cast<std::uint32_t>(mTaken.size()) + 1;
   bool isWritten = write(0);
+  NoteMaking(*spare, mDatabase);
   for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock + 1; ++at)
     isWritten = write(at);
   Images moved;

@@ -424,6 +424,7 @@ Error Settling::Run(HBLoggedOpening& logged) {
 
 // Refuses a database when what it lacks is in none of them.
 Error Settling::FindJournals() {
+  if (!mSpare.Exists()) mSpare = FindSpare(mFile);
   if (mWrites) SettleJointFlush(mSpare);
   mUsual = FindJournal(mFile);
   if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
