@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
+#include "ProgramLocale.h"
 #include "TestFolder.h"
 #include "support/ApplicationInfo.h"
+#include "support/ControlGroup.h"
 #include "support/Directory.h"
 
 namespace Velmar {
@@ -46,6 +49,29 @@ TEST(MachineTest, TellsWhatItHas) {
   unistring addresses;
   EXPECT_GE(Machine::GetNetInterfaceCount(addresses), 1);
   EXPECT_NE(addresses.find(u"127.0.0.1"), addresses.npos);
+}
+
+// A service has a limit of its own, within what all services may have.
+TEST(MachineTest, AServiceHasWhatItsGroupsAllow) {
+  ProgramLocale const locale;
+  TestFolder const folder;
+  std::string const root = folder.GetPath();
+  std::filesystem::create_directories(root + "/system.slice/sales.service");
+  auto const write = [&](char const* name, char const* text) { std::ofstream(root + "/" + name) << text; };
+  write("membership", "4:memory:/other\n0::/system.slice/sales.service\n");
+  write("system.slice/memory.max", "900000000\n");
+  write("system.slice/memory.current", "800000000\n");
+  write("system.slice/memory.stat", "anon 5\ninactive_file 300000000\n");
+  write("system.slice/sales.service/memory.max", "max\n");
+  write("system.slice/sales.service/cpu.max", "150000 100000\n");
+  ControlGroup const group((root + "/membership").c_str(), root);
+  EXPECT_EQ(group.GetMemory(), 900'000'000u);
+  EXPECT_EQ(group.GetFreeMemory(), 400'000'000u);
+  EXPECT_EQ(group.GetProcessors(), 2);
+  write("system.slice/sales.service/memory.max", "500000000\n");
+  write("system.slice/sales.service/memory.current", "450000000\n");
+  EXPECT_EQ(group.GetMemory(), 500'000'000u);
+  EXPECT_EQ(group.GetFreeMemory(), 50'000'000u);
 }
 
 TEST(ApplicationInfoTest, ATypeIsOneForTheProcess) {

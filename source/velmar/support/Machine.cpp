@@ -15,10 +15,12 @@
 #include <filesystem>
 #include <fstream>
 #include <mutex>
+#include <new>
 #include <numeric>
 #include <set>
 
 #include "support/Clock.h"
+#include "support/ControlGroup.h"
 #include "support/Directory.h"
 #include "support/Random.h"
 
@@ -33,10 +35,14 @@ std::string ReadLine(char const* path) {
   return line;
 }
 
-// In bytes; no limit reads as the largest number.
-std::uint64_t ContainerMemory(char const* path) {
-  std::string const line = ReadLine(path);
-  return line.empty() || line == "max" ? ~std::uint64_t{0} : std::strtoull(line.c_str(), nullptr, 10);
+// Who finds no memory to ask its group goes by what the machine has.
+template <typename Number, typename Ask>
+Number Limit(Number ofMachine, Ask const& ask) noexcept {
+  try {
+    return std::min(ofMachine, ask(ControlGroup()));
+  } catch (std::bad_alloc const&) {
+    return ofMachine;
+  }
 }
 
 }  // namespace
@@ -47,14 +53,7 @@ int Machine::GetProcessorCount() noexcept {
     int processors = sched_getaffinity(0, sizeof set, &set) == 0
                          ? CPU_COUNT(&set)
                          : static_cast<int>(sysconf(_SC_NPROCESSORS_ONLN));
-    // "200000 100000" lets the container use two processors' time.
-    std::string const quota = ReadLine("/sys/fs/cgroup/cpu.max");
-    long long time = 0;
-    long long period = 0;
-    if (std::sscanf(quota.c_str(), "%lld %lld", &time, &period) == 2 && time > 0 && period > 0) {
-      processors = std::min(processors, static_cast<int>((time + period - 1) / period));
-    }
-    return std::max(processors, 1);
+    return std::max(Limit(processors, [](ControlGroup const& group) { return group.GetProcessors(); }), 1);
   }();
   return count;
 }
@@ -62,9 +61,8 @@ int Machine::GetProcessorCount() noexcept {
 std::uint64_t Machine::GetPhysicalMemorySize() noexcept {
   struct sysinfo info;
   if (sysinfo(&info) != 0) return 0;
-  return std::min<std::uint64_t>(std::uint64_t{info.totalram} * info.mem_unit,
-                                 ContainerMemory("/sys/fs/cgroup/memory.max")) >>
-         20;
+  std::uint64_t const size = std::uint64_t{info.totalram} * info.mem_unit;
+  return Limit(size, [](ControlGroup const& group) { return group.GetMemory(); }) >> 20;
 }
 
 std::uint64_t Machine::GetAvailableMemorySize() noexcept {
@@ -74,19 +72,7 @@ std::uint64_t Machine::GetAvailableMemorySize() noexcept {
   while (file >> word) {
     if (word == "MemAvailable:") file >> available;
   }
-  std::uint64_t const limit = ContainerMemory("/sys/fs/cgroup/memory.max");
-  if (limit != ~std::uint64_t{0}) {
-    // What files left in the cache counts as used, but gives way.
-    std::uint64_t used = ContainerMemory("/sys/fs/cgroup/memory.current");
-    std::uint64_t cached = 0;
-    std::ifstream details("/sys/fs/cgroup/memory.stat");
-    while (details >> word) {
-      if (word == "inactive_file") details >> cached;
-    }
-    used -= std::min(used, cached);
-    available = std::min(available, limit > used ? (limit - used) >> 10 : 0);
-  }
-  return available >> 10;
+  return Limit(available << 10, [](ControlGroup const& group) { return group.GetFreeMemory(); }) >> 20;
 }
 
 std::uint32_t Machine::GetProcessID() noexcept { return static_cast<std::uint32_t>(getpid()); }
