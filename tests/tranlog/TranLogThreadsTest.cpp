@@ -1537,6 +1537,30 @@ TEST_F(TranLogThreadsTest, ACopyOfAnotherAccountFindsItsLog) {
   EXPECT_EQ(mReport->commits[0], 10u);
 }
 
+// Another service's, or its own before it gave up root. To recover the file would be to lose what the log has.
+TEST_F(TranLogThreadsTest, ALogThatOnlyAnotherAccountMayReadIsMissedByItsName) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";
+  constexpr uid_t kService = 65534;
+  std::string const folder = mFolder.GetPath();
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              return CommitTenAndDie(file);
+            }),
+            42);
+  for (char const* const name : {"", "/accounts.jkd12", "/accounts.jkd12.flush"})
+    ASSERT_EQ(::chown((folder + name).c_str(), kService, kService), 0);
+  EXPECT_EQ(RunInChild([](HBFile& file) {
+              if (::seteuid(kService) != 0) return 3;
+              Error const error = file.Open(File::kPermissionReadWrite);
+              bool const isNamed = ErrorString(error).GetText().ToUTF8().ends_with(".qntl");
+              return error == kErrorDoesNotExist && isNamed ? 0 : 1;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+}
+
 // The journal of an open file that is moved to another folder stays behind until the next commit.
 TEST_F(TranLogThreadsTest, AFileThatMovesJustBeforeAKillIsFoundWithItsLog) {
   namespace fs = std::filesystem;

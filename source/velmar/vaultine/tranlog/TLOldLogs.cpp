@@ -57,6 +57,7 @@ struct Group {
 struct Log {
   std::vector<std::unique_ptr<HBTranLogFile>> files;
   bool isDamaged = false;
+  UniversalPath refused;  // a file that only another account may read
 };
 
 Log OpenLog(Directory const& folder) {
@@ -68,6 +69,7 @@ Log OpenLog(Directory const& folder) {
       log.files.push_back(std::move(file));
     } else {
       log.isDamaged = true;
+      if (file->GetError() == kErrorPermission) log.refused = file->GetPath();
     }
   }
   std::sort(log.files.begin(), log.files.end(),
@@ -150,6 +152,7 @@ struct Needed {
   bool isFound = false;  // anything of the file
   bool isOlder = false;  // the file, than what the log has last
   bool isDamaged = false;
+  UniversalPath refused;
 };
 
 Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
@@ -173,6 +176,7 @@ Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
     for (auto const& file : log.files) log.isDamaged = (isHere && file->Flush(false) != 0) || log.isDamaged;
     if (isHere && !needed.isFound) needed.isDamaged = false;  // others' damages don't matter
     if (isHere || !needed.isFound) needed.isDamaged = needed.isDamaged || log.isDamaged;
+    if (log.refused.IsValid()) needed.refused = log.refused;
     needed.isFound = needed.isFound || isHere;
   }
   return needed;
@@ -303,6 +307,9 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening& opening, bool writes, st
     for (auto& [page, image] : group.pages) newest[page] = std::move(image);
   }
   pages = static_cast<std::uint32_t>(newest.size());
+  // Whoever heard of damage would have the file recovered, without all that this log has.
+  if (needed.isDamaged && needed.refused.IsValid())
+    return ErrorString(kErrorDoesNotExist, needed.refused.GetCommandLineFormat());
   if (needed.isDamaged) return kErrorNeedsRecovery;
   // Without a trace of the file this may be another folder, that a later start has made in place of a lost one.
   bool const isOtherFolder = opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber;
