@@ -1374,32 +1374,36 @@ TEST(HBFileCrashTest, CopiesOfPausedFilesThatArePutBackGetNothingOfLater) {
 
 // As it has as many pages, nobody would see that some are of another moment.
 TEST(HBFileCrashTest, ABackupThatIsCopiedIntoAnOpenFileStaysWhole) {
-  TestFolder const folder;
-  UniversalPath const path = folder.Get("open.jkd12");
-  EXPECT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.CreateOpen() != 0) return 1;
-              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-              HBPosition root(&file, KNull);
-              for (std::uint32_t step = 1; step <= 200; ++step) TakeStep(root, step);
-              if (file.Pause() != 0) return 2;
-              std::filesystem::copy_file(path.StdioPath(), folder.Get("backup").StdioPath());
-              file.Resume();
-              for (std::uint32_t step = 201; step <= 300; ++step) TakeStep(root, step);
-              if (file.Flush() != 0) return 3;
-              std::filesystem::copy_file(folder.Get("backup").StdioPath(), path.StdioPath(),
-                                         std::filesystem::copy_options::overwrite_existing);
-              TakeStep(root, 301);
-              return file.Flush() != 0 && file.Close() != 0 ? 0 : 4;
-            }),
-            0);
-  EXPECT_EQ(RunInChild([&] {
-              HBFile file(path);
-              file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
-              if (file.Open(File::kPermissionReadWrite) != 0) return 1;
-              return Check(file, 200).empty() && !HBPosition(&file, KNull).NodeExists(KeyOf(300)) ? 0 : 2;
-            }),
-            0);
+  for (bool const isAtRest : {false, true}) {
+    SCOPED_TRACE(isAtRest);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("open.jkd12");
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0) return 1;
+                HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+                HBPosition root(&file, KNull);
+                for (std::uint32_t step = 1; step <= 200; ++step) TakeStep(root, step);
+                if (file.Pause() != 0) return 2;
+                std::filesystem::copy_file(path.StdioPath(), folder.Get("backup").StdioPath());
+                file.Resume();
+                for (std::uint32_t step = 201; step <= 300; ++step) TakeStep(root, step);
+                if (file.Flush() != 0) return 3;
+                if (isAtRest && (file.Pause() != 0 || !file.Resume())) return 4;
+                std::filesystem::copy_file(folder.Get("backup").StdioPath(), path.StdioPath(),
+                                           std::filesystem::copy_options::overwrite_existing);
+                TakeStep(root, 301);
+                return file.Flush() != 0 && file.Close() != 0 ? 0 : 5;
+              }),
+              0);
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                file.SetOpeningFlags(HBFile::kOpenRetryOnVerify);
+                if (file.Open(File::kPermissionReadWrite) != 0) return 1;
+                return Check(file, 200).empty() && !HBPosition(&file, KNull).NodeExists(KeyOf(300)) ? 0 : 2;
+              }),
+              0);
+  }
 }
 
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalCannotBeOpenedAtOnce) {

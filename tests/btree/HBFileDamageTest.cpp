@@ -501,6 +501,28 @@ TEST(HBFileDamageTest, TemporaryFilesOutliveAFullDisk) {
   EXPECT_LE(kept, cache.GetCacheSize() / 4);
 }
 
+// What it has not read of its header must not look as if somebody had copied another file into it.
+TEST(HBFileDamageTest, GoesOnWhenAReadHasFailedAtItsOpening) {
+  TreeFile engine;
+  HBPosition root;
+  PutThousandAndReopen(engine, root);
+  ASSERT_EQ(engine->Close(), 0);
+  bool hasFailed = true;
+  for (int read = 1; hasFailed; ++read) {
+    SCOPED_TRACE(read);
+    HBFile file(engine.GetPath());
+    FileFaults faults;
+    faults.Fail(FileFaults::kRead, read, EIO);
+    Error const error = file.Open(File::kPermissionReadWrite);
+    hasFailed = faults.GetCount(FileFaults::kRead) >= read;
+    EXPECT_NE(error, kErrorDoesNotExist);
+    if (error != 0) continue;
+    HBPosition(&file, KNull).Put(HBSerialKey<9>(1), &read, sizeof read);
+    EXPECT_EQ(file.Flush(), 0);
+    EXPECT_EQ(file.Close(), 0);
+  }
+}
+
 // A limit on the size of files does what a full disk does: old pages can be written, and new ones not.
 TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   TreeFile file;

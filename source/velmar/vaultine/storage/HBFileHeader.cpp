@@ -186,7 +186,11 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   if (error != 0) return error;
   header[kCleanCloseAt] = clean ? kClean : 0;
   if (clean || header[kNeedsJournalAt] != kUnfinished) header[kNeedsJournalAt] = 0;
-  if (clean) PutBig64(&header[kSCNAt], GetSCN());
+  if (clean) {
+    std::uint64_t const last = GetSCN();
+    PutBig64(&header[kSCNAt], last);
+    mFlushJournal->SetMarked(last);
+  }
   PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
   error = Write(header.data(), kHeaderSize, 0, count);
   if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
@@ -204,9 +208,11 @@ bool HBFile::ConvertCleanClose() {
 
 std::uint8_t HBFile::ReadCleanCloseAndSCN() {
   std::array<unsigned char, kHeaderSize> header{};
-  ReadWhole(*this, header.data(), kHeaderSize, 0);
+  // A fault that passes must not hide the mark: who writes on under it would later take the file for somebody else's.
+  if (!ReadWhole(*this, header.data(), kHeaderSize, 0)) ReadWhole(*this, header.data(), kHeaderSize, 0);
   if (header[kCleanCloseAt] == kClean) {
     std::uint64_t const stored = GetBig64(&header[kSCNAt]);
+    mFlushJournal->SetMarked(stored);
     if (stored > GetSCN()) SetSCN(stored);
     return kClean;
   }

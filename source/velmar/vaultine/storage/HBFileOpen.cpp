@@ -338,6 +338,10 @@ Error HBFile::DoFirstWrite(bool isForLog) {
   MutexHolder lock(mFirstWriteMutex);
   if (mFirstWriteDone || IsReadOnly()) return 0;
   if (isForLog && mPaused) return kErrorRetry;
+  unsigned char closed[10];  // the mark, and behind it the change
+  bool const isMarked = ReadWhole(*this, closed, sizeof closed, HBFileHeader::kCleanCloseAt) &&
+                        closed[0] == HBFileHeader::kClean;
+  if (isMarked && GetBig64(closed + 2) != mFlushJournal->GetMarked()) return kErrorDoesNotExist;
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   ForgetFlushFailure();  // the disk has all pages, and gets the header anew
   mFlushJournal->SetEndAtRest(std::max(CountPages(), 1u) - 1);

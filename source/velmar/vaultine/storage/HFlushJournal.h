@@ -63,6 +63,10 @@ public:
   // who has just begun to copy the file as it was at rest comes there last, and his copy is known by it.
   void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
+  // The last change of the database when it got its mark of a clean close. With another one it is somebody else's, who has copied that
+  // into the open file.
+  void SetMarked(std::uint64_t scn) noexcept { mMarked = scn; }
+  std::uint64_t GetMarked() const noexcept { return mMarked; }
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
   // An error when the disk doesn't have that: then the file has to stay as it is.
   Error LetGoOfRest();
@@ -258,6 +262,7 @@ private:
   std::atomic<bool> mWaitsWithOthers{false};
 
   std::atomic<std::uint32_t> mEndAtRest{0};
+  std::atomic<std::uint64_t> mMarked{0};
   std::atomic<std::uint64_t> mOpening{0};
   std::atomic<std::uint32_t> mLastGroup{0};  // that was noted
   std::string mLogFolder;                    // as the first block has it
