@@ -542,6 +542,25 @@ TEST(HBFileDamageTest, StaysSoundWhenItCannotGrow) {
   ExpectThousandAfterOpening(file, root);
 }
 
+// Else no flush could end, nor anybody open the file, until somebody raises the limit.
+TEST(HBFileDamageTest, TakesNoMoreThanItMayGrowBy) {
+  constexpr int kMost = 3000;  // of a thousand bytes each
+  TreeFile file;
+  rlimit former;
+  ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &former), 0);
+  rlimit const few{kMost * 1000, former.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &few), 0);
+  int count = 0;
+  char const value[1000] = {};
+  for (; count < kMost && HBEngine::sEngine->GetCacheMgr()->TakeRoomToFlush(*file.Get(), 0, sizeof value);
+       ++count)
+    HBPosition(file.Get(), KNull).Put(HBInt32Key(count), value, sizeof value);
+  EXPECT_GT(count, kMost / 2);
+  EXPECT_EQ(file->Flush(), 0);
+  EXPECT_EQ(file->Close(), 0);
+  ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &former), 0);
+}
+
 #ifndef VELMAR_SANITIZED
 // So does one whose opening had none. Nobody can be told of it then, and the program would end.
 TEST(HBFileDamageTest, TemporaryFilesGoWithoutMemory) {

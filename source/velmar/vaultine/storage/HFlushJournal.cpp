@@ -1,5 +1,9 @@
 #include "vaultine/storage/HFlushJournal.h"
 
+#include <linux/magic.h>
+#include <sys/resource.h>
+#include <sys/vfs.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
@@ -341,6 +345,7 @@ bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t cha
   std::uint32_t const before = countNew(mMade);
   std::uint32_t const grown = countNew(mMade + growth) - before;
   std::uint32_t const free = mDatabase.CountFreePages();
+  if (growth != 0 && before + grown >= free && !MayGrowBy(before + grown - free)) return false;
   std::uint32_t wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore + mBehind + before;
   if (grown > free) wanted += grown - free + kMore / 2;
   if (wanted > mRoom && !TakeRoom(wanted)) return false;
@@ -351,6 +356,24 @@ bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t cha
   mMade += growth;
   mWanted = std::max(mWanted, wanted);
   return true;
+}
+
+// Some processes may write no long files, and some disks have none. However much room there is, no flush could end then.
+bool HFlushJournal::MayGrowBy(std::uint32_t pages) {
+  constexpr std::uint64_t kMore = 64 * kBlock;  // as above
+  constexpr std::uint64_t kLongestOnFat = UINT32_MAX;
+  if (pages < mMayGrowBy) return true;
+  rlimit most{};
+  struct statfs disk {};
+  std::int64_t size = 0;
+  if (::getrlimit(RLIMIT_FSIZE, &most) != 0 || mDatabase.GetEOF(size) != 0) return true;
+  std::uint64_t longest = most.rlim_cur;
+  if (::statfs(mDatabase.GetResolvedPath().StdioPath().c_str(), &disk) == 0 &&
+      disk.f_type == MSDOS_SUPER_MAGIC)
+    longest = std::min(longest, kLongestOnFat);
+  std::uint64_t const least = static_cast<std::uint64_t>(size) + kMore;
+  mMayGrowBy = longest > least ? (longest - least) / kBlock : 0;
+  return pages < mMayGrowBy;
 }
 
 bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
@@ -906,6 +929,7 @@ Error HFlushJournal::End() {
   std::lock_guard lock(mMutex);
   mFlushing = false;
   mMade -= std::exchange(mMadeBefore, 0);
+  mMayGrowBy = 0;
   mBehind = 0;
   DropSpare();
   for (auto const& [page, image] : mTaken) GiveBack(image);

@@ -199,6 +199,7 @@ private:
     return !mIsDiskFull && mOpening == 0 && !mHasRest && (!mIsAtRest || !mFile);
   }
   std::uint32_t CountComing(Count const& countWaiting) const;
+  bool MayGrowBy(std::uint32_t pages);
   bool TakeRoom(std::uint32_t wanted);
   std::uint32_t TakeBlocks(std::uint32_t count);
   std::uint32_t TakeBlocksOfTable(std::uint32_t count);
@@ -240,6 +241,7 @@ private:
   std::uint32_t mWantedBefore = 0;  // and since the one before: somebody may still be amid that
   std::uint64_t mMade = 0;        // bytes by which the file may grow for what came since the last flush,
   std::uint64_t mMadeBefore = 0;  // and when the one under way began
+  std::uint64_t mMayGrowBy = 0;   // pages, as far as somebody has asked since the last flush
   std::uint32_t mBehind = 0;      // pages behind the end of the file that were put back
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
