@@ -328,5 +328,23 @@ TEST_F(DBCatalogTest, ALongerNameHidesNoneOfEqualOnes) {
   EXPECT_EQ(notes->GetKeyByName(u"Sam"), KUnknown);
 }
 
+// In a damaged file they may name anything. Whoever stores a value by such a key would write what lies behind that in memory.
+TEST_F(DBCatalogTest, ListsGiveNothingThatIsNoKey) {
+  HBSerialKey<7> const sound = Add(u"Sound");
+  Add(u"Spoilt");
+  HBKey<15> names;
+  names.Concat(KValueLists, KIndex, KNameList);
+  HBPosition list(user->GetMainFile(), names);
+  HBKey<255> last;
+  list.GetEnd();
+  ASSERT_EQ(list.GetPrev(last), HBPosition::kLeafNode);
+  list.Put(last, "\x80\x01", 2);
+  EXPECT_EQ(notes->GetKeyByName(u"Spoilt"), KUnknown);
+  DBCatalog::DBMemberIterator members(*notes, DBCatalog::kByName);
+  ASSERT_TRUE(members.Next());
+  EXPECT_EQ(members.CurrentKey(), sound);
+  EXPECT_FALSE(members.Next());
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -72,6 +72,7 @@ std::vector<HBSerialKey<7>> DBMemberOrdering::GetKeys() const {
     HBKey<7> member;
     keys.clear();
     while (list.GetNext(entry, member)) {
+      if (!member.IsValid()) continue;  // a damaged file may have anything there
       if (!member.IsEmpty()) {
         keys.emplace_back(member);
       } else if (entry.Length() <= 7) {
@@ -150,6 +151,7 @@ bool M_DBNameList::FindName(HBKey<255> const& nameKey, HBAbstractKey& key, bool 
   list.GoTo(nameKey);
   while (isFirst || (list.GetNext(entry, member) && BeginsWith(entry, nameKey))) {
     if (!std::exchange(isFirst, false) && !(entry == WithMember(nameKey, member))) continue;
+    if (!member.IsValid()) continue;
     if (skipFolderHeaders && (mCatalog.GetFolderState(member) & DBCatalogMember::kMFolderBegin)) continue;
     if (!anyAccess && !mCatalog.HasAccessToMember(member)) continue;
     key = member;
