@@ -7,6 +7,7 @@
 #include "DBCalcParse.h"
 #include "DBCalcSolver.h"
 #include "vaultine/calc/DBProgram.h"
+#include "vaultine/calcfunctions/DBCalcFunctions.h"
 
 using namespace Velmar;
 
@@ -77,7 +78,8 @@ void ReadStored(std::string_view bytes) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(char const* data, std::size_t size) {
-  if (size == 0) return 0;
+  static bool const started = (InstallCalcFunctions(), true);
+  if (size == 0 || !started) return 0;
   (data[0] == '!' ? ReadStored : ReadText)({data + 1, size - 1});
   return 0;
 }

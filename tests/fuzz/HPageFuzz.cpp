@@ -1,5 +1,6 @@
 // Feeds damaged pages to everything that reads or changes a page. Build with clang:
-//   cmake -B build-fuzz -DCMAKE_CXX_COMPILER=clang++ -DVELMAR_FUZZ=ON && ninja -C build-fuzz HPageFuzz
+//   cmake -B build-fuzz -DCMAKE_CXX_COMPILER=clang++ -DVELMAR_FUZZ=ON -DVELMAR_SANITIZER=address,undefined
+//   ninja -C build-fuzz HPageFuzz
 #include <algorithm>
 
 #include "Check.h"
