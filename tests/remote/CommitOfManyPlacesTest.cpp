@@ -10,10 +10,12 @@
 #include "../support/Places.h"
 #include "../support/WaitFor.h"
 #include "Desk.h"
+#include "HBSupplier.h"
 #include "NetHostSession.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
 #include "support/Task.h"
+#include "vaultine/find/DBFinds.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/records/CommitParts.h"
 #include "vaultine/remote/GuestIndex.h"
@@ -49,6 +51,7 @@ public:
 
   RCConnection* GetConnection() const noexcept override { return mHost.GetConnection(); }
   std::int32_t GetFileId() const noexcept override { return mHost.GetFileId(); }
+  bool StoresFilesTogether() const noexcept override { return !isFormer; }
   DBHostIdentity GetIdentity() const override { return mHost.GetIdentity(); }
   DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
                 HBAbstractKey& account) override {
@@ -592,6 +595,57 @@ TEST_F(CommitOfManyPlacesTest, AHostStoresAllOfItsFilesOrNone) {
     EXPECT_EQ(Count(), expected);
   }
   for (auto& host : hosts) host->before = [] {};
+}
+
+// Who stores all or nothing looks for it himself. Else the index has to come, again after each commit of others.
+TEST_F(CommitOfManyPlacesTest, AHostKnowsWhichValuesOthersHave) {
+  InstallFinds();
+  SetUpField(*shared[0], tables[0], [](DBField& field) { field.SetValidationOptions(DBField::kUnique); });
+  DBTransaction changes;
+  auto const fill = [&](char16_t const* value, std::size_t files) {
+    for (std::size_t const i : {0, 1}) {
+      DBRecordCursor thing(*users[i], tables[i]);
+      if (i >= files) {
+        ASSERT_TRUE(thing.GetNext());
+        ASSERT_EQ(changes.Add(thing), 0);  // only held
+        continue;
+      }
+      ASSERT_EQ(thing.Create(changes), 0);
+      ASSERT_EQ(Put(changes, thing, u"n", value), 0);
+    }
+  };
+  DBFieldCatalog& fields = users[0]->GetTableProxy(tables[0]).GetFieldCatalog();
+  HBKey<15> index;
+  index.Concat(fields.GetTableKey(), KIndex, HBSerialKey<5>(fields.GetKeyByName(u"n")));
+  auto const commit = [&](bool isFormer, bool needsIndex) {
+    bool isAsked = false;
+    for (auto& host : hosts) {
+      host->isFormer = isFormer;
+      host->before = [&] {
+        if (std::exchange(isAsked, true)) return;
+        EXPECT_EQ(users[0]->GetMainFile()->GetSupplier()->ShouldAsk(index), !needsIndex);
+      };
+    }
+    DBError const error = changes.Commit();
+    for (auto& host : hosts) host->before = [] {};
+    EXPECT_TRUE(isAsked);
+    return error;
+  };
+  fill(u"1", 2);
+  EXPECT_EQ(commit(true, true), 0);
+  fill(u"2", 2);
+  EXPECT_EQ(commit(false, false), 0);
+  fill(u"3", 1);
+  EXPECT_EQ(commit(true, false), 0);
+  fill(u"4", 2);
+  DBTransaction his;
+  DBRecordCursor thing(*shared[0], tables[0]);
+  ASSERT_EQ(thing.Create(his), 0);
+  ASSERT_EQ(Put(his, thing, u"n", u"4"), 0);
+  ASSERT_EQ(his.Commit(), 0);
+  Counts const before = Count();
+  EXPECT_EQ(commit(false, false), 504);
+  EXPECT_EQ(Count(), before);
 }
 
 // A rule of one asks for what the other one gets with the same commit. Whichever comes first, the host has both for it, and stores none when

@@ -55,6 +55,8 @@ public:
   // the user may not have like this the error is an ErrorDetail with its table and row.
   virtual DBError Commit(DBFileUser const& fileUser, std::uint32_t transaction, HBPosition const& records,
                          HBPosition const& held, bool checksAll) = 0;
+  // Whether what a commit brings for several of his files can be given to him at once. Those of former releases can't take it.
+  virtual bool StoresFilesTogether() const noexcept { return false; }
   virtual DBError Run(DBFileUser const& fileUser, HBPosition& program) = 0;  // a DBQueryProgram
   // As RCSerialize has it.
   virtual DBError NextSerialValue(DBFileUser const& fileUser, HBSerialKey<5> const& table,

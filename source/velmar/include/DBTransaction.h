@@ -219,6 +219,7 @@ private:
   DBError Calculate();
   void RollBackSources();
   bool HasSeveralHosts() const;
+  bool IsStoredInTurn() const;
   DBError LockForCommit(File& file);
   void UnlockAfterFailure(File& file);
   DBError LockIndexes(File& file);

@@ -113,7 +113,7 @@ DBTransaction::Refusal DBTransaction::TryCommit(Terms& terms) {
     return {loss};
   Checking checking{*this};
   // Until the end nobody else brings the same.
-  DBUniqueValues uniqueValues(*this, true, HasSeveralHosts());
+  DBUniqueValues uniqueValues(*this, true);
   Refusal refusal;
   DBError& error = refusal.error;
   bool hasRecords = false;  // also those that sources have saved by now
@@ -588,6 +588,7 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
   for (int attempt = 0;
        error == 0 && (terms.mustRepeat || (attempt < kMostAttempts && changes != CountChanges()));
        ++attempt) {
+    if (IsStoredInTurn()) uniqueValues.LookForHosts();
     error = ValidateRecords(terms, uniqueValues, false);
     if (error != 0 || mRowCount == 0) return error;
     changes = CountChanges();

@@ -164,6 +164,22 @@ bool DBTransaction::File::LacksFunctions() const {
   return false;
 }
 
+// Whether one of its hosts may have stored a part before another part is refused. What is refused for another record's value is then to be
+// found out before, for which the indexes have to come.
+bool DBTransaction::IsStoredInTurn() const {
+  std::vector<File const*> parts;
+  for (auto const& file : mFiles) {
+    if (file->IsAtHost() && file->HasChanges(nullptr) && file->fileUser->HasFile())
+      parts.push_back(file.get());
+  }
+  return parts.size() > 1 && std::any_of(parts.begin(), parts.end(), [&](File const* part) {
+           DBHost const& host = *part->fileUser->GetHost();
+           return !host.StoresFilesTogether() ||
+                  host.GetConnection() != parts[0]->fileUser->GetHost()->GetConnection() ||
+                  part->LacksFunctions();
+         });
+}
+
 // `others` get theirs along with it, all or none. 5: the host can't do that.
 DBError DBTransaction::File::StoreAtHost(DBTransaction& transaction, Terms const& terms,
                                          std::vector<File*> const& others) {

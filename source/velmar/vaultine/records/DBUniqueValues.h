@@ -26,11 +26,12 @@ struct DBHeldRow;
 class DBUniqueValues {
 public:
   // What hosts have to look at is left to them, unless somebody looks for them.
-  explicit DBUniqueValues(DBTransaction const& transaction, bool locks, bool looksForHosts = false) noexcept
-      : mTransaction(transaction), mLocks(locks), mLooksForHosts(looksForHosts || !locks) {}
+  explicit DBUniqueValues(DBTransaction const& transaction, bool locks) noexcept
+      : mTransaction(transaction), mLocks(locks), mLooksForHosts(!locks) {}
   ~DBUniqueValues();
   DBUniqueValues(DBUniqueValues const&) = delete;
   DBUniqueValues& operator=(DBUniqueValues const&) = delete;
+  void LookForHosts() noexcept { mLooksForHosts = true; }
 
   // Takes the indexes of all fields that some of a transaction's records bring to a commit and that must be unique, in the order
   // of the fields. Two commits that took them as they come to them could wait for each other.
@@ -106,7 +107,7 @@ private:
   static inline std::atomic<std::uint64_t> sReturns{0};
   DBTransaction const& mTransaction;
   bool const mLocks;
-  bool const mLooksForHosts;
+  bool mLooksForHosts;
   bool mIsReleased = false;
   bool mIsLent = false;
   std::map<std::pair<DBTableProxy*, HBSerialKey<5>>, Index> mIndexes;

@@ -55,6 +55,7 @@ private:
   // As the floors below know it.
   RCConnection* GetConnection() const noexcept override { return mConnection.get(); }
   std::int32_t GetFileId() const noexcept override { return mRemoteSerial; }
+  bool StoresFilesTogether() const noexcept override { return mStoresFilesTogether; }
   DBHostIdentity GetIdentity() const override;
   DBError Login(DBFileUser& fileUser, DBAuthenticationInfo& credentials, unistring const* newPassword,
                 HBAbstractKey& account) override;
