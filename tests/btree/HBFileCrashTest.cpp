@@ -20,6 +20,7 @@
 #include "TreeFile.h"
 #include "support/ByteBuffer.h"
 #include "support/WatchedCall.h"
+#include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -813,6 +814,25 @@ int TakeStepsInChild(UniversalPath const& path, std::uint32_t first, std::uint32
   });
 }
 
+// In a child: it has no room beside the file, and is killed as the first page takes its place.
+int DieAmidAFlushElsewhere(HBFile& file) {
+  struct NoRoomBeside : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      if (operation != kWrite) return 0;
+      std::string const written =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      if (written == name && offset == 4096) ::_exit(42);
+      return written == name + ".flush" ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::string name;
+  } disk;
+  disk.name = file.GetPath().StdioPath();
+  FileWatcher::sWatcher = &disk;
+  static_cast<void>(file.Flush());
+  return 3;
+}
+
 // A flush that found no room beside its file was broken off on another disk. Somebody writes a backup over the file, and later
 // that is killed, too.
 TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
@@ -825,26 +845,7 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
   auto const close = [](HBFile& file) { return file.Close() == 0 ? 0 : 2; };
   ASSERT_EQ(work(1, 400, close), 0);
   std::filesystem::copy_file(name, name + ".backup");
-  ASSERT_EQ(
-      work(401, 1200,
-           [&](HBFile& file) {
-             struct NoRoomBeside : FileWatcher {
-               int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
-                 if (operation != kWrite) return 0;
-                 std::string const written =
-                     std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
-                 if (written == name && offset == 4096) ::_exit(42);  // the first page that takes its place
-                 return written == name + ".flush" ? ENOSPC : 0;
-               }
-               void After(Operation, int) override {}
-               std::string name;
-             } disk;
-             disk.name = name;
-             FileWatcher::sWatcher = &disk;
-             static_cast<void>(file.Flush());
-             return 3;
-           }),
-      42);
+  ASSERT_EQ(work(401, 1200, DieAmidAFlushElsewhere), 42);
   std::filesystem::copy_file(name + ".backup", name, std::filesystem::copy_options::overwrite_existing);
   ASSERT_EQ(work(401, 420,
                  [](HBFile& file) {
@@ -861,6 +862,42 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
             0);
 }
 
+// Somebody makes several files from one in a moment.
+TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasMadeAtTheSameTime) {
+  TestFolder const folder;
+  UniversalPath const model = folder.Get("model.jkd12");
+  ASSERT_EQ(TakeStepsInChild(model, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  UniversalPath one;
+  UniversalPath other;
+  auto const make = [&](UniversalPath& path, std::string const& name) {
+    path = folder.Get(name);
+    std::ofstream const file(path.StdioPath());
+    struct statx info {};
+    static_cast<void>(::statx(AT_FDCWD, path.StdioPath().c_str(), 0, STATX_BTIME, &info));
+    return info.stx_btime.tv_sec * 1'000'000'000 + info.stx_btime.tv_nsec;
+  };
+  for (int i = 0; make(one, std::to_string(i)) != make(other, std::to_string(i) + "b"); ++i) {
+    if (i == 1000) GTEST_SKIP() << "No two files have the same time here.";
+  }
+  for (UniversalPath const* const path : {&one, &other})
+    std::filesystem::copy_file(model.StdioPath(), path->StdioPath(),
+                               std::filesystem::copy_options::overwrite_existing);
+  ASSERT_EQ(TakeStepsInChild(one, 401, 1200, DieAmidAFlushElsewhere), 42);
+  ASSERT_EQ(TakeStepsInChild(other, 401, 401,
+                             [](HBFile& file) {
+                               ::_exit(file.Flush() == 0 ? 42 : 2);
+                               return 3;
+                             }),
+            42);
+  EXPECT_EQ(TakeStepsInChild(other, 402, 402,
+                             [](HBFile& file) {
+                               bool const hasMore = HBPosition(&file, KNull).NodeExists(KeyOf(1200));
+                               return Check(file, 402).empty() && !hasMore && file.Close() == 0 ? 0 : 4;
+                             }),
+            0);
+  EXPECT_EQ(CheckInChild(one, 1200), 0);
+}
+
 // Beside it there can be no journal, and the next process has other temporary files, as behind a restart of the machine. A service may have
 // given up root meanwhile. Former builds have it among these. A link leads them to this build's, and is all that goes when they have ended that
 // flush: then they may be killed amid another one.
@@ -869,8 +906,8 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   constexpr std::uint32_t kFlushed = 3200;                              // more pages than are written at once
   auto const service = static_cast<uid_t>(20000 + ::getpid() % 20000);  // others may run this test, too
   // On some systems /var/tmp leads to the other temporary files.
-  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew };
-  for (From const from : {kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew}) {
+  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew, kCopiedDisk };
+  for (From const from : {kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew, kCopiedDisk}) {
     if (from == kAService && ::geteuid() != 0) continue;  // only root can be two people
     SCOPED_TRACE(from);
     TestFolder const folder;
@@ -903,12 +940,31 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
       return 3;
     };
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
+    // Where the disk doesn't tell when a file was made, nobody knows it again.
+    if (from == kMountedAnew && File(path).GetIdentifierOnDisk() == 0) continue;
     if (from == kMountedAnew) {  // and the disk has another number, by which the journal knows the file
       std::string const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
       std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);
       ASSERT_TRUE(file.seekp(48).write("Disk 259", 8).flush());
       fs::rename(journal,
                  fs::path(journal).replace_filename("259" + std::to_string(::getpid()) + ".flushing"));
+    }
+    if (from == kCopiedDisk) {  // the original is there, too, and needs its journal
+      fs::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
+      fs::path const kept =
+          fs::path(journal).replace_filename("259" + std::to_string(::getpid()) + ".flushing");
+      UniversalPath const original = folder.Get("original");
+      std::ofstream(original.StdioPath()) << "";
+      unsigned char number[8];
+      PutBig64(number, File(original).GetFileIdentifier());
+      std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);
+      file.seekp(48).write(reinterpret_cast<char const*>(number), 8);
+      ASSERT_TRUE(
+          file.seekp(512).write(original.StdioPath().c_str(), original.StdioPath().size() + 1).flush());
+      fs::rename(journal, kept);
+      EXPECT_NE(CheckInChild(path, last + 400), 0);
+      EXPECT_TRUE(fs::remove(kept));
+      continue;
     }
     if (from == kFormerBuild) {
       UniversalPath const journal = FlushJournalFile::SparePath(File(path).GetFileIdentifier());
@@ -1263,8 +1319,10 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
               }),
               0);
     if (fate == kIsRenamed) std::filesystem::rename(path.StdioPath(), other.StdioPath());
+    bool const isKnownAgain = File(path).GetIdentifierOnDisk() != 0;  // the disk tells when it was made
+    if (fate == kIsMountedAnew && !isKnownAgain) continue;
     // The journal knows the file also by the number that the system has for its disk.
-    if (fate == kIsMountedAnew || fate == kIsReplaced) {
+    if (isKnownAgain && (fate == kIsMountedAnew || fate == kIsReplaced)) {
       std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
       ASSERT_TRUE(journal.seekp(48).write("Disk 259", 8).flush());
     }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -27,6 +29,14 @@
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
+
+static unsigned sMounts = 0;  // each gives the disks another number
+extern "C" [[gnu::visibility("default")]] int statx(int folder, char const* path, int flags, unsigned mask,
+                                                    struct statx* info) noexcept {
+  int const result = static_cast<int>(::syscall(SYS_statx, folder, path, flags, mask, info));
+  if (result == 0) info->stx_dev_minor += sMounts;
+  return result;
+}
 
 namespace Velmar {
 namespace {
@@ -752,6 +762,20 @@ TEST_F(TranLogThreadsTest, NoWrongClockEndsALogThatIsNeeded) {
   EXPECT_TRUE(start());
   EXPECT_TRUE(start());
   EXPECT_FALSE(start());
+}
+
+// Else each kill and restart of a container takes the room of a log for a month.
+TEST_F(TranLogThreadsTest, ALogGoesAlsoWhenTheDiskOfItsFileWasMountedAnew) {
+  std::string const log = mFolder.GetPath() + "/log/Archive/1";
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  if (File(mPath).GetIdentifierOnDisk() == 0) GTEST_SKIP() << "The disk doesn't tell when a file was made.";
+  ASSERT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
+  ++sMounts;
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
+  EXPECT_EQ(mReport->commits[0], 10u);
+  EXPECT_TRUE(std::filesystem::exists(log));
+  EXPECT_EQ(RunInChild([](HBFile&) { return 0; }), 0);
+  EXPECT_FALSE(std::filesystem::exists(log));
 }
 
 // A log that can't be written any more, whose folder is gone, or that somebody rotates in one of the usual ways: each

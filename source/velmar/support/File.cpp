@@ -540,22 +540,27 @@ std::uint64_t File::GetFreeSpaceOnVol() const {
   return FreeSpaceOnLocalVol(mPath);
 }
 
-std::uint64_t File::GetFileIdentifier() const {
+std::uint64_t File::Identify(bool hasDisk) const {
   struct statx info;
   Call const call(*this);
   bool const isOpen = call.descriptor >= 0;
   if (::statx(isOpen ? call.descriptor : AT_FDCWD, isOpen ? "" : mPath.StdioPath().c_str(),
               isOpen ? AT_EMPTY_PATH : 0, STATX_INO | STATX_BTIME, &info) != 0)
     return 0;
+  if (!hasDisk && (info.stx_mask & STATX_BTIME) == 0) return 0;
+  std::uint64_t const disk = std::uint64_t{info.stx_dev_major} << 32 | info.stx_dev_minor;
   std::uint64_t hash = 0xCBF29CE484222325;
   for (std::uint64_t const part :
-       {std::uint64_t{info.stx_dev_major} << 32 | info.stx_dev_minor, std::uint64_t{info.stx_ino},
+       {hasDisk ? disk : 0, std::uint64_t{info.stx_ino},
         static_cast<std::uint64_t>(info.stx_btime.tv_sec) * 1000000000 + info.stx_btime.tv_nsec}) {
     hash = (hash ^ part) * 0x100000001B3;
     hash ^= hash >> 32;
   }
   return hash;
 }
+
+std::uint64_t File::GetFileIdentifier() const { return Identify(true); }
+std::uint64_t File::GetIdentifierOnDisk() const { return Identify(false); }
 
 Error File::SetDataProtectionLevel(int level) {
   if (level != 2) return 0;

@@ -114,6 +114,8 @@ public:
   // None for an open file that somebody has deleted or replaced: it can still be read and copied, but whatever is added goes with it.
   std::uint64_t GetFreeSpaceOnVol() const;
   std::uint64_t GetFileIdentifier() const;                  // of the file behind the path, whatever its name
+  // The same when the system gives the disk another number. 0 where the disk doesn't tell when a file was made.
+  std::uint64_t GetIdentifierOnDisk() const;
   std::uint64_t GetDisk() const noexcept { return mDisk; }  // the system's number, as of the last opening
   Error SetDataProtectionLevel(int level);
   bool IsReadOnly() const {
@@ -138,6 +140,7 @@ public:
 private:
   class Call;
   Error CloseDescriptor();
+  std::uint64_t Identify(bool hasDisk) const;
   bool HasLostDescriptor() const;
   bool Replace(int shared, int own, int milliseconds);
   Error Failure(int number, std::int64_t offset) const;

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -52,15 +53,11 @@ Rest GetRest(File const& database, bool isBeforeChange) {
   return rest;
 }
 
-std::uint64_t GetTimeMade(File const& database) {
-  return static_cast<std::uint64_t>(GetTime(database.GetResolvedPath(), STATX_BTIME));
-}
-
 // The system may have another number for the disk of a database since it was started anew.
-bool IsMadeThen(File const& journal, File const& database) {
-  unsigned char made[8];
-  std::uint64_t const time = GetTimeMade(database);
-  return time != 0 && ReadWhole(journal, made, sizeof made, kMadeAt) && GetBig64(made) == time;
+bool IsOnItsDisk(File const& journal, File const& database) {
+  unsigned char number[8];
+  std::uint64_t const own = database.GetIdentifierOnDisk();
+  return own != 0 && ReadWhole(journal, number, sizeof number, kOnDiskAt) && GetBig64(number) == own;
 }
 
 }  // namespace
@@ -81,18 +78,19 @@ bool IsOfRest(File const& journal, File const& database) {
          (rest == GetRest(database, false) || rest == GetRest(database, true));
 }
 
-void NoteMaking(File& journal, File const& database) {
-  unsigned char made[8];
-  PutBig64(made, GetTimeMade(database));
+void NoteNumberOnDisk(File& journal, File const& database) {
+  unsigned char number[8];
+  PutBig64(number, database.GetIdentifierOnDisk());
   std::uint32_t written = 0;
-  static_cast<void>(journal.Write(made, sizeof made, kMadeAt, written));
+  static_cast<void>(journal.Write(number, sizeof number, kOnDiskAt, written));
 }
 
 void FollowDisk(File const& database) {
   File journal(JournalPath(database));
   unsigned char state[kStateSize];
   if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
-      GetBig64(state + 48) == database.GetFileIdentifier() || !IsMadeThen(journal, database))
+      GetBig64(state + 48) == database.GetFileIdentifier() || !IsOnItsDisk(journal, database) ||
+      IsOfStranger(journal.GetPath(), database))
     return;
   unsigned char number[8];
   PutBig64(number, database.GetFileIdentifier());
@@ -149,26 +147,6 @@ UniversalPath SparePath(File const& file, std::uint64_t number) {
 UniversalPath SparePath(File const& file) {
   std::uint64_t const missing = ReadMissingFlush(file);
   return SparePath(file, missing != 0 ? missing : file.GetFileIdentifier());
-}
-
-UniversalPath FindSpare(File const& database) {
-  UniversalPath found = SparePath(database);
-  auto const [lasting, temporary] = GetSpareFolders();
-  for (Directory const& folder :
-       {lasting, temporary, Directory::FindLastingDirectory(database.GetResolvedPath())}) {
-    Error const end = folder.ProcessFiles(
-        [&](UniversalPath const& path) {
-          File spare(path);
-          if (path.GetExtension() != u"flushing" || spare.Open(File::kPermissionProbe) != 0 ||
-              !IsMadeThen(spare, database))
-            return Error();
-          found = path;
-          return Error(kErrorCancelled);  // that is enough
-        },
-        1);
-    if (end == kErrorCancelled) break;
-  }
-  return found;
 }
 
 void LeadToSpare(UniversalPath const& spare) {
@@ -255,7 +233,7 @@ Error CopyFor(File const& database, File& journal, File& copy) {
   PutBig64(bytes, database.GetFileIdentifier());
   std::uint32_t written = 0;
   if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
-  if (error == 0) NoteMaking(copy, database);
+  if (error == 0) NoteNumberOnDisk(copy, database);
   if (error == 0) error = copy.Flush(false);
   static_cast<void>(copy.Close());
   return error;
@@ -344,7 +322,45 @@ std::string FindFormerPath(std::string const& path, std::vector<UniversalPath> c
   return found;
 }
 
+// Somebody may have a copy of a whole disk here, and open that first: the original still needs its flush.
+bool IsOfOriginal(File const& spare) {
+  unsigned char block[kBlock];
+  if (!ReadWhole(spare, block, kBlock, 0)) return false;
+  block[kNameAgainAt] = 0;
+  File const original(UniversalPath(unistring::FromUTF8(reinterpret_cast<char const*>(block + kFolderAt))));
+  return original.GetFileIdentifier() == GetBig64(block + 48);
+}
+
 }  // namespace
+
+bool IsOfStranger(UniversalPath const& path, File const& database) {
+  if (File(path).Open(File::kPermissionProbe) == kErrorPermission) return true;
+  struct stat its;
+  struct stat that;
+  return ::lstat(path.StdioPath().c_str(), &its) == 0 &&
+         ::stat(database.GetResolvedPath().StdioPath().c_str(), &that) == 0 && its.st_uid != 0 &&
+         its.st_uid != ::geteuid() && its.st_uid != that.st_uid && (that.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+UniversalPath FindSpare(File const& database) {
+  UniversalPath found = SparePath(database);
+  auto const [lasting, temporary] = GetSpareFolders();
+  for (Directory const& folder :
+       {lasting, temporary, Directory::FindLastingDirectory(database.GetResolvedPath())}) {
+    Error const end = folder.ProcessFiles(
+        [&](UniversalPath const& path) {
+          File spare(path);
+          if (path.GetExtension() != u"flushing" || WasMadeAfterChangesOf(path, database) ||
+              spare.Open(File::kPermissionProbe) != 0 || !IsOnItsDisk(spare, database) || IsOfOriginal(spare))
+            return Error();
+          found = path;
+          return Error(kErrorCancelled);  // that is enough
+        },
+        1);
+    if (end == kErrorCancelled) break;
+  }
+  return found;
+}
 
 // On another disk, or beside the longest names, there is none.
 void LinkToFirst(UniversalPath const& first, UniversalPath const& waiting) {

@@ -44,8 +44,9 @@ namespace Velmar::FlushJournalFile {
 //         loses that look, since a disk may have the new time first
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
-//    152  when the database was made, in nanoseconds: its disk may have another number by the next opening
-//    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had
+//    152  the number of 48 without that of the disk, which may be another one by the next opening
+//    512  the folder of the log: u16 length, UTF-8, u64 number that the folder had. On another disk the path of the
+//         database instead, with a zero behind it
 //   4088  "HBAMFLSH" once more, from the beginning on: who finds it there knows that nobody has emptied the file
 //
 // Pages in the form of the database follow, in any order. The table tells which of them belong to the flush,
@@ -63,7 +64,7 @@ constexpr std::uint32_t kStateSize = 84;
 constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kRestAt = 88;
 constexpr std::uint32_t kFormerAt = 104;
-constexpr std::uint32_t kMadeAt = 152;
+constexpr std::uint32_t kOnDiskAt = 152;
 constexpr std::uint32_t kFolderAt = 512;
 constexpr std::uint32_t kNameAgainAt = 4088;
 constexpr unsigned char kName[8] = {'H', 'B', 'A', 'M', 'F', 'L', 'S', 'H'};
@@ -100,6 +101,10 @@ inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
 Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table);
 Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned char* block);
 
+// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have
+// forged its journal, or put a link there that leads elsewhere a moment later.
+bool IsOfStranger(UniversalPath const& journal, File const& database);
+
 // The one that commits for the others of its step may be moved away after a kill. So until each of these says
 // for itself that it is committed, a link to that one lies beside it, as "Sales.jkd12.flush-first".
 void LinkToFirst(UniversalPath const& first, UniversalPath const& waiting);
@@ -122,8 +127,9 @@ std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // whether it has done so for the very one that lies there.
 Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
-// When the database was made, for a new journal; and before anybody looks whose that is: it gets the database's present number.
-void NoteMaking(File& journal, File const& database);
+// For a new journal, by which number the database is known when its disk gets another one; and before anybody
+// looks whose that is: it gets the database's present number.
+void NoteNumberOnDisk(File& journal, File const& database);
 void FollowDisk(File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if
 // nobody commits that one.

@@ -74,7 +74,7 @@ bool HFlushJournal::WriteFirstBlock(File& file) const {
   std::copy_n(kName, sizeof kName, block + kNameAgainAt);
   std::uint32_t written = 0;
   Error const error = file.Write(block, kBlock, 0, written);
-  if (error == 0) NoteMaking(file, mDatabase);
+  if (error == 0) NoteNumberOnDisk(file, mDatabase);
   return error == 0;
 }
 
@@ -508,7 +508,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mWaits = false;
   mMayHaveCommitted = false;
   mLengthBefore = length;
-  mMadeBefore = *mKeptRoom == 0 ? mMade : 0;  // who keeps some has yet to change his pages
+  mMadeBefore = *mKeptRoom == 0 ? mMade : 0;               // who keeps some has yet to change his pages
   mWantedBefore = std::exchange(mWanted, 2 * *mKeptRoom);  // also for new pages
   mSCN = scn;
   mIsDiskFull = false;
@@ -598,8 +598,11 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   };
   // Another place may have room for what makes a journal of them, too.
   std::uint32_t const end = static_cast<std::uint32_t>(mTaken.size()) + 1;
+  PutBig64(&block[48], mDatabase.GetFileIdentifier());
+  mDatabase.GetResolvedPath().StdioPath().copy(reinterpret_cast<char*>(&block[kFolderAt]),
+                                               kNameAgainAt - kFolderAt);
   bool isWritten = write(0);
-  NoteMaking(*spare, mDatabase);
+  NoteNumberOnDisk(*spare, mDatabase);
   for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock + 1; ++at)
     isWritten = write(at);
   Images moved;

@@ -239,7 +239,7 @@ private:
       std::make_shared<std::atomic<std::uint32_t>>(0);  // of that; who keeps it may outlive this
   std::uint32_t mWanted = 0;        // the most that was asked for since the last flush began,
   std::uint32_t mWantedBefore = 0;  // and since the one before: somebody may still be amid that
-  std::uint64_t mMade = 0;        // bytes by which the file may grow for what came since the last flush,
+  std::uint64_t mMade = 0;          // bytes by which the file may grow for what came since the last flush,
   std::uint64_t mMadeBefore = 0;  // and when the one under way began
   std::uint64_t mMayGrowBy = 0;   // pages, as far as somebody has asked since the last flush
   std::uint32_t mBehind = 0;      // pages behind the end of the file that were put back

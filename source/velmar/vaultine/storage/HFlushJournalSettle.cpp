@@ -266,17 +266,6 @@ bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
   return check == 0 ? is == kCommitted : (is == kCommitted || is == kIsLeft) && GetBig64(state + 32) == check;
 }
 
-// Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have
-// forged its journal, or put a link there that leads elsewhere a moment later.
-bool IsOfStranger(UniversalPath const& path, File const& database) {
-  if (File(path).Open(File::kPermissionProbe) == kErrorPermission) return true;
-  struct stat its;
-  struct stat that;
-  return ::lstat(path.StdioPath().c_str(), &its) == 0 &&
-         ::stat(database.GetResolvedPath().StdioPath().c_str(), &that) == 0 && its.st_uid != 0 &&
-         its.st_uid != ::geteuid() && its.st_uid != that.st_uid && (that.st_mode & (S_IWGRP | S_IWOTH)) == 0;
-}
-
 // Its journal may have another name then. To look for it takes long among thousands of other files.
 bool WasMovedSinceWritten(File const& database) {
   struct stat its;

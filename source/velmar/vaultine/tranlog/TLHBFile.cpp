@@ -19,10 +19,11 @@ namespace Velmar {
 //
 //     kHBBegin       the database
 //     kHBConsistnpt  its change number at that moment
-//     kHBChange      of page 0, where no page of the tree lies: a page image of 32 bytes, little-endian. u64 number
+//     kHBChange      of page 0, where no page of the tree lies: a page image of 40 bytes, little-endian. u64 number
 //                    of the file's opening, u64 number of its last flush, u64 the system's number for the file, u32
-//                    length of the file in pages, u32 which of its groups this is. Without this last number it has
-//                    only what the flush under way makes needless. The record's unit tells how many flushes had ended
+//                    length of the file in pages, u32 which of its groups this is, u64 the system's number without
+//                    that of the disk. Without these last two it has only what the flush under way makes needless.
+//                    The record's unit tells how many flushes had ended
 //     kHBChange      for each page, with its image up to the last byte that is not 0; that of an encrypted file is
 //                    encrypted as the file has it
 //     kHBCommit      without it the group counts for nothing
@@ -65,6 +66,7 @@ bool TLHBFile::IsLogging() const noexcept { return !mLog.IsDisabled() && !HBEngi
 void TLHBFile::BeginOpening(HFlushJournal& journal) {
   mJournal = &journal;
   mIdentifier = mFile.GetFileIdentifier();
+  mIdentifierOnDisk = mFile.GetIdentifierOnDisk();
   HBLoggedOpening opening;
   {
     // No flush is under way, and the file has all of the last one.
@@ -238,7 +240,10 @@ bool TLHBFile::CopyPages() {
   TLPut(identity, mFlushNumber);
   TLPut(identity, mIdentifier);
   TLPut(identity, length);
-  if (mHasNews) TLPut(identity, mGroupCount);
+  if (mHasNews) {
+    TLPut(identity, mGroupCount);
+    TLPut(identity, mIdentifierOnDisk);
+  }
   mGroup.push_back(MakeImage(0, mFile.GetSCN(), std::move(identity)));
   mGroup.back().subTran = mFlushesBefore;
 

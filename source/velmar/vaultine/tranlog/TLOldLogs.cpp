@@ -48,6 +48,7 @@ struct Group {
   std::uint64_t flush = 0;
   std::uint32_t endedFlushes = 0;  // older builds don't tell
   std::uint64_t file = 0;
+  std::uint64_t fileOnDisk = 0;  // older builds don't tell
   std::optional<std::uint32_t> number;
   std::uint64_t scn = 0;
   std::uint32_t length = 0;
@@ -100,6 +101,7 @@ void ForEachGroup(HBTranLogFile& file, Use const& use) {
           group.file = state.Get<std::uint64_t>();
           group.length = state.Get<std::uint32_t>();
           if (!state.GetRest().empty()) group.number = state.Get<std::uint32_t>();
+          group.fileOnDisk = state.Get<std::uint64_t>();
         } else {
           group.pages[record.page] = std::move(record.changes[0].data);
         }
@@ -137,7 +139,8 @@ enum class Wait { kOver, kWaits, kMissing };
 Wait FindOut(Group const& group) {
   File file(UniversalPath(unistring::FromUTF8(group.path)));
   if (HFlushJournal::IsNamed(group.opening, file)) return Wait::kWaits;
-  if (file.GetFileIdentifier() != group.file)
+  bool const isOnItsDisk = group.fileOnDisk != 0 && file.GetIdentifierOnDisk() == group.fileOnDisk;
+  if (file.GetFileIdentifier() != group.file && !isOnItsDisk)
     return Wait::kMissing;  // another one has its place, or it comes back with its disk
   // One that can't be read just now may name the log all the same.
   char first = 0;
@@ -257,6 +260,7 @@ void TLOldLogs::DropNeedless(Directory const& folder) {
     std::map<std::uint64_t, Group> last;  // by opening: where the file's journal was in the end
     ForEachGroup(log, [&](Group& group) {
       group.pages.clear();
+      if (group.fileOnDisk == 0) group.fileOnDisk = last[group.opening].fileOnDisk;
       last[group.opening] = group;
     });
     bool isNeeded = false;
