@@ -472,9 +472,10 @@ private:
   std::unique_ptr<DBNotifications> mNotifications;  // needs all the others
 
   static LockableList<DBSession*>& sSessionList;
-  static inline MutexedMap<DBFileUser> sPutOut;  // that no session has any more, though the application does
+  // Of those that no session has any more, though the application does.
+  static inline auto& sPutOut = *new MutexedMap<DBFileUser>;
   static LockableList<DBFile*>& sDBFileList;
-  static ReentrantMutex sDBFileListChangeMutex;  // taken after a session's opening mutex
+  static inline auto& sDBFileListChangeMutex = *new ReentrantMutex;  // taken after a session's opening mutex
   static std::atomic<std::uint32_t> sLastUniqueDBSessionID;
   static inline std::atomic<std::uint64_t> sMinTempFileVolumeSpace{1048576000};
   static inline std::atomic<std::uint32_t> sMinSecsToNextPurge{5};

@@ -70,7 +70,7 @@ bool HTTPHeader::HasValidBase64Value() const {
 }
 
 std::string HTTPHeader::extension_to_type(std::string const& extension) {
-  static TypesByExtension const types = ReadMediaTypes();
+  static auto const& types = *new TypesByExtension const(ReadMediaTypes());
   auto const found = types.find(extension);
   return std::string(found == types.end() ? "text/plain" : found->second);
 }

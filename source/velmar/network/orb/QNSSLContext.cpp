@@ -86,7 +86,7 @@ bool QNSSLContext::IsInUse() { return GetInstance(false)->get_SSL_CTX() != nullp
 bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphrase,
                          QNSSLContext const** context) {
   constexpr int kSetup = 44;
-  static std::string keyPassword;  // the context keeps pointers to its texts
+  static auto& keyPassword = *new std::string;  // the context keeps pointers to its texts
   std::lock_guard const lock(sContextLock);
   if (!GetCAFile()) {
     QNCertificateStore store(folder, OpenSSL::GetDefaultOpenSSLInstalledFileImage(), passphrase);
@@ -96,8 +96,8 @@ bool QNSSLContext::SetUp(Directory const& folder, unistringSecure const& passphr
     }
     OpenSSL::UninstallLog(ApplicationInfo::GetApplicationType(), ApplicationInfo::GetVersionString(),
                           folder.GetPath().GetCommandLineFormat());
-    static std::string const caFile = store.GetRootCAFilePath().StdioPath();
-    static std::string const keyFile = store.GetSecurityCertFilePath().StdioPath();
+    static auto const& caFile = *new std::string(store.GetRootCAFilePath().StdioPath());
+    static auto const& keyFile = *new std::string(store.GetSecurityCertFilePath().StdioPath());
     keyPassword = passphrase.Get().ToUTF8();
     SetContext(caFile.c_str(), keyFile.c_str(), keyPassword.c_str());
     sFolderWithoutRoots = folder;

@@ -9,7 +9,7 @@ namespace Velmar {
 unistring const DBAuthenticationInfo::kPredefined = u"[\uE002]";
 
 DBAuthenticationInfo const& DBAuthenticationInfo::EmptyInfo() {
-  static DBAuthenticationInfo const empty;
+  static auto const& empty = *new DBAuthenticationInfo;
   return empty;
 }
 

@@ -12,7 +12,7 @@
 namespace Velmar {
 
 HBOpTracer& HBOpTracer::Instance() {
-  static HBOpTracer tracer;
+  static auto& tracer = *new HBOpTracer;
   return tracer;
 }
 

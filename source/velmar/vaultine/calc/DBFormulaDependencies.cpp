@@ -276,7 +276,7 @@ public:
 }  // namespace
 
 void InstallFormulas() {
-  static Formulas formulas;
+  static auto& formulas = *new Formulas;
   DBFormulaContext::Install(&formulas);
 }
 

@@ -289,7 +289,7 @@ constexpr struct {
 
 namespace {
 std::vector<std::span<DBFunctionInfo const>>& GetAdded() {
-  static std::vector<std::span<DBFunctionInfo const>> added;
+  static auto& added = *new std::vector<std::span<DBFunctionInfo const>>;
   return added;
 }
 }  // namespace

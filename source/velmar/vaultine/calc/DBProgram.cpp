@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t kNone = 0xFFFFFFFF;
 DBCalc const& GetEmptyNode() {
-  static DBCalc const kEmpty(DBCalc::kDBEmptyOp);
+  static auto const& kEmpty = *new DBCalc const(DBCalc::kDBEmptyOp);
   return kEmpty;
 }
 

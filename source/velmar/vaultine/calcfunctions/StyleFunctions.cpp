@@ -94,7 +94,7 @@ DBError RGB(DBArguments const& a) {
 }
 
 FontMapper const& GetFonts(DBArguments const& a) {
-  static FontMapper const none;
+  static auto const& none = *new FontMapper;
   return a.GetFileUser() ? a.GetFileUser()->GetFontMapper() : none;
 }
 DBError GetAsCSS(DBArguments const& a) { return a.SetText(a.GetText(0).GetAsCSS(GetFonts(a))); }

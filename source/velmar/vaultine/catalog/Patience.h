@@ -78,7 +78,7 @@ public:
 
 private:
   static inline std::mutex sMutex;
-  static inline std::map<std::int32_t, std::thread::id> sThreads;  // by the number of the file
+  static inline auto& sThreads = *new std::map<std::int32_t, std::thread::id>;  // by the number of the file
 };
 
 // The time-out of locks for changes. Who copies a file, or has paused it, keeps them off for as long as that takes. Only a

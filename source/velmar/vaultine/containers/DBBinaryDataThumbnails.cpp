@@ -42,8 +42,8 @@ public:
 
 private:
   static inline std::mutex sMutex;
-  static inline std::condition_variable sChanged;
-  static inline std::set<unistring> sMade;
+  static inline auto& sChanged = *new std::condition_variable;
+  static inline auto& sMade = *new std::set<unistring>;
   unistring const mName;
 };
 

@@ -82,7 +82,7 @@ private:
 }  // namespace
 
 void InstallContainers() {
-  static ContainerStore store;
+  static auto& store = *new ContainerStore;
   InstallContainerFunctions();
   DBContainerStore::Install(&store);
   HBBesideFile::SetSyncCall([](HBFile& file) {

@@ -46,7 +46,7 @@ DBAuthenticationInfo DBOdbcSource::GetCredentials() const {
 
 // A request that its caller watches over may have lost it meanwhile. Then its statements fail.
 ODBCConnection& DBOdbcSource::GetConnection() const {
-  static DBOdbcConnectionPtr const none(new ODBCConnection);
+  static auto const& none = *new DBOdbcConnectionPtr(new ODBCConnection);
   return mConnection ? *mConnection : *none;
 }
 

@@ -63,7 +63,7 @@ constexpr char16_t kReservedWords[] =
     u"WRITETEXT X509 XOR YEAR YEAR_MONTH ZEROFILL ZONE ";
 
 bool IsReserved(unistring name) {
-  static std::vector<unistring> const words = unistring(kReservedWords).Tokenize(u" ");
+  static auto const& words = *new std::vector<unistring> const(unistring(kReservedWords).Tokenize(u" "));
   for (char16_t& c : name) {
     if (c >= u'a' && c <= u'z') c = static_cast<char16_t>(c - 32);
   }

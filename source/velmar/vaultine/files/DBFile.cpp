@@ -22,7 +22,6 @@ namespace Velmar {
 
 // Guests still ask for files while an exit() ends their host.
 LockableList<DBFile*>& DBSession::sDBFileList = *new LockableList<DBFile*>;
-ReentrantMutex DBSession::sDBFileListChangeMutex;
 
 DBFile::DBFile(UniversalPath const& path, DBSession* session)
     : HBFile(path),
@@ -39,7 +38,7 @@ DBFile::~DBFile() {
 }
 
 std::map<std::uint16_t, unistring> const& DBFile::GetAllFileFormatToProductVersions() {
-  static std::map<std::uint16_t, unistring> const versions{
+  static auto const& versions = *new std::map<std::uint16_t, unistring>{
       {kCurrentVersion, u"12.0"},     {kRelease13Version, u"13.0"}, {kRelease14Version, u"14.0"},
       {kRelease15Version, u"15.0"},   {kRelease16Version, u"16.0"}, {kRelease17Version, u"17.0"},
       {kMaxSupportedVersion, u"18.0"}};

@@ -27,13 +27,13 @@ namespace Velmar {
 namespace {
 
 // The mirrors of all files begin and end together, so one copy is made at a time.
-LongWaitMutex sMirrorMutex;
+auto& sMirrorMutex = *new LongWaitMutex;
 
 // Its thread has the mutex for good, and shows how far the copy is: whoever began another one there would end the mirrors of both.
 thread_local bool sIsCopying = false;
 
 // The first who resumes a file ends the pause for all.
-LongWaitMutex sPauseMutex;
+auto& sPauseMutex = *new LongWaitMutex;
 
 // Keeps others from changing the file while a copy is finished. Without a file user nobody else has it.
 class ReadLock {

@@ -494,7 +494,7 @@ private:
 }  // namespace
 
 void InstallIndexes() {
-  static Indexes indexes;
+  static auto& indexes = *new Indexes;
   DBIndexContext::Install(&indexes);
   DBRecordFollower::Install(IndexFollower::Make);
 }

@@ -22,7 +22,7 @@ namespace {
 
 // One for the process, until it ends.
 SQLHENV GetEnvironment() {
-  static Mutex mutex;
+  static auto& mutex = *new Mutex;
   static SQLHENV environment = nullptr;
   LockMutex const lock(mutex);
   if (environment) return environment;

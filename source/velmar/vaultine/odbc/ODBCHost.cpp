@@ -67,13 +67,14 @@ bool SkipBrackets(unistring const& text, std::size_t& at, bool isName) {
 
 // SQL Server takes several statements with nothing between them. What a SELECT locks others can't change.
 bool ODBCRequest::OnlyReads(ODBCConnection const& connection) const {
-  static unistring const kOthers =
+  static auto const& kOthers = *new unistring(
       u" ALTER BACKUP BEGIN BULK CALL CREATE DBCC DECLARE DELETE DENY DROP EXEC EXECUTE GRANT INSERT INTO "
       u"KILL "
       u"MERGE OPENDATASOURCE OPENQUERY OPENROWSET RECONFIGURE RESTORE REVOKE SET SHUTDOWN TRUNCATE UPDATE "
       u"UPDATETEXT USE WRITETEXT "
-      u"HOLDLOCK PAGLOCK REPEATABLEREAD ROWLOCK SERIALIZABLE TABLOCK TABLOCKX UPDLOCK XLOCK ";
-  static unistring const kBeforeShare = u" FOR IN KEY ";  // which is the name of many columns, too
+      u"HOLDLOCK PAGLOCK REPEATABLEREAD ROWLOCK SERIALIZABLE TABLOCK TABLOCKX UPDLOCK XLOCK ");
+  static auto const& kBeforeShare =
+      *new unistring(u" FOR IN KEY ");  // which is the name of many columns, too
   if (operation != kExecute && operation != kPrepareAndExecute) return true;
   constexpr auto isWord = [](char16_t c) {
     return (c >= u'0' && c <= u'9') || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c == u'_';

@@ -56,7 +56,7 @@ public:
 }  // namespace
 
 void InstallPlugIns() {
-  static PlugInHost host;
+  static auto& host = *new PlugInHost;
   DBExternalHost::Install(&host);
 }
 

@@ -682,7 +682,7 @@ public:
 
 void InstallCursors() {
   InstallRecordFunctions();
-  static RecordContext context;
+  static auto& context = *new RecordContext;
   DBRecordContext::Install(&context);
 }
 

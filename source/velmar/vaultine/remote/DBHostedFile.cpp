@@ -58,7 +58,7 @@ namespace {
 // Those that are open, for what hosts tell. Not the engine's list: whoever has that may wait for a place that is on its way, and
 // what comes along with it would wait for him.
 std::mutex sHostedMutex;
-std::condition_variable sFollowed;
+auto& sFollowed = *new std::condition_variable;
 auto& sHosted =
     *new std::vector<DBHostedFile*>;  // a thread looks at them also while an exit() ends the process
 

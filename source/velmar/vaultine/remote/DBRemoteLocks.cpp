@@ -131,7 +131,7 @@ private:
   }
 
   static inline std::mutex sMutex;
-  static inline std::list<Waiter*> sWaiting;
+  static inline auto& sWaiting = *new std::list<Waiter*>;
   static inline std::uint64_t sLastNumber = 0;
 
   DBLockUser const mUser;
@@ -698,7 +698,7 @@ void DropLockIfGone(DBLockUser const& guest, DBLockPathPtr const& path, DBLockTy
 }
 
 void InstallRemoteLocks() {
-  static RemoteLocks locks;
+  static auto& locks = *new RemoteLocks;
   DBLockRemote::Install(&locks);
   RCNetworkStack& network = RCNetworkStack::Get();
   network.Register<DBRemoteLock>(60, "Lock");

@@ -83,10 +83,10 @@ void InstallHosts() {
   QNODBC::InstallODBCHosts();
   // The application adds its own class for it.
   network.RegisterTransactionNameOnly(30, "Perform Script on Server");
-  static HostRules rules;
-  static Sharing sharing;
+  static auto& rules = *new HostRules;
+  static auto& sharing = *new Sharing;
+  static auto& containers = *new HostedContainers;
   network.SetCallRules(&rules);
-  static HostedContainers containers;
   DBSharing::Install(&sharing);
   DBHostContainers::Install(&containers);
   RCConnection::SetBackChannelCallback(&TakeFromHost);

@@ -97,18 +97,19 @@ void NetHostSession::StopNotificationProcessing::Release() {
 
 // Guests have numbers of their own for what is wrong with a file of their host.
 void NetHostSession::SetFileLastError(unistring const& name, int error) {
-  static std::map<int, int> const kForGuests{{kErrorOutOfMemory, kErrorHostHasNoRoom},
-                                             {kErrorNoTempFile, kErrorHostHasNoRoom},
-                                             {kErrorCannotOpenReadOnly, kErrorHostCannotOpenReadOnly},
-                                             {kErrorNeedsRecovery, kErrorHostNeedsRecovery},
-                                             {kErrorOtherVersion, kErrorHostHasOtherVersion},
-                                             {kErrorCannotConvert, kErrorHostHasOtherVersion},
-                                             {2017, kErrorHostHasOtherVersion},
-                                             {kErrorNotADatabase, kErrorHostHasNoDatabase},
-                                             {kErrorTooManyGuests, kErrorHostHasTooManyGuests},
-                                             {kErrorBadLanguageOptions, kErrorHostHasBadLanguage},
-                                             {kErrorPermission, kErrorHostHasNoPermission},
-                                             {kErrorKeyMissing, kErrorHostHasNoKey}};
+  static auto const& kForGuests =
+      *new std::map<int, int>{{kErrorOutOfMemory, kErrorHostHasNoRoom},
+                              {kErrorNoTempFile, kErrorHostHasNoRoom},
+                              {kErrorCannotOpenReadOnly, kErrorHostCannotOpenReadOnly},
+                              {kErrorNeedsRecovery, kErrorHostNeedsRecovery},
+                              {kErrorOtherVersion, kErrorHostHasOtherVersion},
+                              {kErrorCannotConvert, kErrorHostHasOtherVersion},
+                              {2017, kErrorHostHasOtherVersion},
+                              {kErrorNotADatabase, kErrorHostHasNoDatabase},
+                              {kErrorTooManyGuests, kErrorHostHasTooManyGuests},
+                              {kErrorBadLanguageOptions, kErrorHostHasBadLanguage},
+                              {kErrorPermission, kErrorHostHasNoPermission},
+                              {kErrorKeyMissing, kErrorHostHasNoKey}};
   std::lock_guard const lock(mErrorsMutex);
   if (error == 0 || error == kErrorDoesNotExist) {
     mFileErrors.erase(name);

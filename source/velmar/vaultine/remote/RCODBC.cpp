@@ -208,7 +208,7 @@ void InstallODBCHosts() {
   network.Register<RCODBCConnect>(21, "Create ODBC Connection");
   network.Register<RCODBCCommand>(22, "ODBC Connection Command");
   network.Register<RCODBCQuery>(23, "ODBC Query");
-  static Hosts hosts;
+  static auto& hosts = *new Hosts;
   ODBCHosts::sInstalled = &hosts;
 }
 void DropODBCConnections(RCConnection const& guest) { HostedConnections::Get().RemoveAll(guest); }

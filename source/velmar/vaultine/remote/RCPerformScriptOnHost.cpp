@@ -93,8 +93,8 @@ struct Outcome {
   Error error;
 };
 std::mutex sScriptsMutex;
-std::condition_variable sFinished;
-std::map<int, Outcome> sScripts;
+auto& sFinished = *new std::condition_variable;
+auto& sScripts = *new std::map<int, Outcome>;
 int sLastScript = 0;
 
 }  // namespace

@@ -95,8 +95,8 @@ bool WriteFile(int file, char const* bytes, std::size_t size, std::int64_t at) {
 }
 
 std::mutex sMutex;
-std::map<std::string, std::weak_ptr<StreamCopy>> sCopies;
-std::list<std::shared_ptr<StreamCopy>> sKept;  // the last one first
+auto& sCopies = *new std::map<std::string, std::weak_ptr<StreamCopy>>;
+auto& sKept = *new std::list<std::shared_ptr<StreamCopy>>;  // the last one first
 
 }  // namespace
 

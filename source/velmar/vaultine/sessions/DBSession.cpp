@@ -41,7 +41,7 @@ namespace {
 constexpr char16_t kSecondPart = 0xE000;
 
 // All sessions by their number: messages and commits look for them all the time.
-ReentrantMutex sNumbersMutex;
+auto& sNumbersMutex = *new ReentrantMutex;
 ForkLock const sNumbersAtFork{sNumbersMutex};
 auto& sSessionsByNumber = *new std::unordered_map<std::uint32_t, DBSession*>;
 

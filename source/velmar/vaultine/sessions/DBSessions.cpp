@@ -136,8 +136,8 @@ public:
 void InstallRequestTranslator(RequestTranslator translator) noexcept { sTranslator = translator; }
 
 void InstallSessions() {
-  static LockSessions sessions;
-  static ValueContext values;
+  static auto& sessions = *new LockSessions;
+  static auto& values = *new ValueContext;
   DBLockSessions::Install(&sessions);
   DBValueContext::Install(&values);
 }

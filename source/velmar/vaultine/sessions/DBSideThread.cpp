@@ -12,7 +12,7 @@ namespace Velmar {
 namespace {
 
 std::mutex sThreadsMutex;  // guards their turns, too
-std::vector<std::pair<DBFileUser const*, DBSideThread*>> sThreads;
+auto& sThreads = *new std::vector<std::pair<DBFileUser const*, DBSideThread*>>;
 std::uint64_t sTimesWanted = 0;
 
 }  // namespace

@@ -15,7 +15,7 @@ namespace Velmar {
 namespace {
 
 std::mutex sMutex;
-std::map<std::uint32_t, int> sHeld;  // descriptors, by the numbers of this process's sessions
+auto& sHeld = *new std::map<std::uint32_t, int>;  // descriptors, by the numbers of this process's sessions
 
 int Open(Directory const& folder) {
   return KeepOffStreams(::open(folder.GetPath().StdioPath().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));

@@ -10,9 +10,9 @@ namespace Velmar {
 namespace {
 
 std::mutex sQueueMutex;
-std::weak_ptr<MsgQ> sQueue;
+auto& sQueue = *new std::weak_ptr<MsgQ>;
 bool sAccepts = false;
-std::map<HBFile const*, std::shared_ptr<MsgQ>> sLogs;
+auto& sLogs = *new std::map<HBFile const*, std::shared_ptr<MsgQ>>;
 
 std::shared_ptr<MsgQ> GetQueueOf(HBFile const& file) {
   std::lock_guard lock(sQueueMutex);

@@ -35,7 +35,7 @@ namespace Velmar {
 namespace {
 // Shared by all files: who waits here is about to free its own.
 std::mutex sFlushersMutex;
-std::condition_variable sFlushersLeft;
+auto& sFlushersLeft = *new std::condition_variable;
 
 thread_local HBFile const* tInRecoverCode = nullptr;
 }  // namespace

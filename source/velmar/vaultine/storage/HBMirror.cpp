@@ -31,13 +31,13 @@ struct Mirror {
 };
 
 // The mutex comes after the storage lock of a file, and is held while a mirror is written.
-Mutex sMirrorsMutex;
-std::map<HBFile const*, Mirror> sMirrors;
+auto& sMirrorsMutex = *new Mutex;
+auto& sMirrors = *new std::map<HBFile const*, Mirror>;
 std::atomic<bool> sIsActive{false};
 
 // The files that have one, or had until a moment ago. All others flush without waiting for the disk of a mirror.
 std::mutex sSourcesMutex;
-std::set<HBFile const*> sSources;
+auto& sSources = *new std::set<HBFile const*>;
 
 bool MayHaveMirror(HBFile const& source) {
   if (!sIsActive) return false;

@@ -17,7 +17,7 @@ constexpr int kPrefsSet = 125;
 }  // namespace
 
 HBTranLogManagerMain& HBTranLogManagerMain::instance() {
-  static HBTranLogManagerMain one;
+  static auto& one = *new HBTranLogManagerMain;
   return one;
 }
 
