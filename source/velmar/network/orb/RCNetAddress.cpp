@@ -71,7 +71,7 @@ unistring RCNetAddress::EqualAnyResolved(RCNetAddress const& other) const {
 
 struct RCNetAddress::ResolvedIPEntry {
   std::vector<unistring> addresses;
-  bool flag = false;
+  bool flag = false;  // the first of them has taken the place of the name
   Tick stored;
 };
 

@@ -17,7 +17,7 @@ namespace Velmar {
 
 namespace {
 
-// Of Get; see DBOpcodes.cpp.
+// What the function Get is asked for; DBOpcodes.cpp has the numbers of all.
 constexpr std::uint16_t kUUID = 1101;
 constexpr std::uint16_t kUUIDNumber = 1122;
 
@@ -28,7 +28,7 @@ bool AddOnce(std::vector<T>& list, T const& item) {
   return isNew;
 }
 
-// That a node sets to what doesn't follow from its former value; otherwise null.
+// The variable that a node sets. Null: it sets none, or makes the new value of the former one, which others may have set.
 DBCalc const* GetNewVariable(DBCalc const& node) {
   if (node.GetOperands().size() < 3) return nullptr;
   DBCalc const* const value = node.GetOperands()[0].get();
@@ -43,11 +43,11 @@ DBCalc const* GetNewVariable(DBCalc const& node) {
 
 }  // namespace
 
-// Of a formula: the functions on the way, and the variables that it sets itself whenever it is evaluated.
+// What was met on the way through a formula and all functions that it calls.
 struct DBFieldSources::Calls {
-  std::vector<HBSerialKey<5>> functions;
-  std::vector<unistring> assigned;
-  bool isFunction = false;
+  std::vector<HBSerialKey<5>> functions;  // each is followed once
+  std::vector<unistring> assigned;        // variables that it has set itself, and so doesn't get from others
+  bool isFunction = false;                // the way is in one, whose fields are in no list of dependencies
 };
 
 DBFieldSources::DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula) {

@@ -32,7 +32,7 @@ namespace {
 
 constexpr int kWaits = 8001;  // the answer of a host that will tell later how it ended
 
-// What he says of those who have it.
+// What he says of those who have the lock; see DBLockError. 0: nothing.
 constexpr std::uint8_t kWithItself = 1;
 constexpr std::uint8_t kPassing = 2;
 
@@ -70,8 +70,8 @@ public:
     std::lock_guard const lock(sMutex);
     return mIsDone;
   }
-  // For who has enough of waiting. His host ends it, and says so, unless he has given him the lock at this moment. Older hosts go on:
-  // then what they say comes too late, and the answer is false.
+  // Has the host end the wait, and hears how it ended: he may have granted the lock at this very moment. False: he has said nothing. Hosts
+  // of former releases go on, and what they say later finds nobody.
   bool GiveUp(DBLockPathPtr const& path) {
     constexpr std::uint64_t kMost = 1'000'000;  // microseconds
     MicroTick const start = MicroTick::CurrentTick();
@@ -233,15 +233,16 @@ protected:
     return isGone ? kErrorNoRecord : 0;
   }
   void PushResult(DBError const& error) {
-    if (error != 0 && error != kWaits) {
-      DBLockError detail(error.GetCode());
-      bool const isConflict = detail.Retrieve(error);
-      Push(!isConflict               ? std::uint8_t{0}
-           : detail.IsPassing()      ? kPassing
-           : detail.IsSelfConflict() ? kWithItself
-                                     : std::uint8_t{0});
-      Push(isConflict ? unistring(detail.GetUserNameList().substr(0, kMostNames)) : unistring());
+    if (error == 0 || error == kWaits) return;
+    std::uint8_t conflict = 0;
+    unistring names;
+    if (DBLockError detail(error.GetCode()); detail.Retrieve(error)) {
+      if (detail.IsSelfConflict()) conflict = kWithItself;
+      if (detail.IsPassing()) conflict = kPassing;
+      names = detail.GetUserNameList().substr(0, kMostNames);
     }
+    Push(conflict);
+    Push(names);
   }
   // One that is short is not waited for here: it would begin unnoticed. His process asks again.
   DBError LockForGuest(DBLockType type, DBLockPathPtr const& path, std::uint32_t transaction,
