@@ -661,6 +661,24 @@ TEST_F(ReconnectTest, ANewRecordKeepsItsPlaceInAMuchOlderFile) {
   EXPECT_EQ(GetOrders(*file).size(), 3u);
 }
 
+// Its host was lost when the commit had numbered only the first of them, and has forgotten that he gave that number.
+TEST_F(ReconnectTest, NewRecordsOfACommitGetNoNumberThatOneOfThemHas) {
+  AddFields({{u"Receipt", kDataNumber, DBField::kEnterSerialOnCommit}});
+  std::string const shop = engine.GetPath().StdioPath();
+  Exchange(shop, shop + ".former");
+  DBTransaction changes;
+  DBRecordCursor first(*remote, orders);
+  DBRecordCursor second(*remote, orders);
+  ASSERT_EQ(first.Create(changes), 0);
+  ASSERT_EQ(Put(first, changes, u"Receipt", u"1"), 0);  // takes the number, as a commit does
+  ASSERT_EQ(second.Create(changes), 0);
+  Exchange(shop + ".former", shop);
+  EXPECT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(first, u"Receipt"), "1");
+  EXPECT_EQ(Get(second, u"Receipt"), "2");
+}
+
 // Two people have just begun records when their host is killed, and somebody there makes one before they are back. Or a backup from before
 // that takes its place. Whoever comes first takes no number that the other one still has.
 TEST_F(ReconnectTest, NewRecordsOfAllKeepTheirPlacesAtTheNextHost) {

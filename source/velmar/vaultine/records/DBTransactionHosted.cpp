@@ -436,15 +436,14 @@ void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTak
 }
 
 void KeepSerialNumbers(DBTableProxy& table, DBHeldRows const& held) {
-  DBHeldRow const* last = nullptr;
-  for (DBHeldRow const& row : held) {
-    if (row.state == DBTransaction::kNew) last = &row;
-  }
-  if (!last) return;
   ForEachSerialField(table, [&](DBField const& field) {
+    DBRowValues::Value last;
+    for (DBHeldRow const& row : held) {
+      if (row.state != DBTransaction::kNew) continue;
+      if (DBRowValues::Value const value = row.Find(field.GetKey())) last = value;
+    }
     DBTempDataPtr number;
-    DBRowValues::Value const value = last->Find(field.GetKey());
-    if (value && LoadHeld(table.GetFileUser(), value, field.GetDataType(), *number))
+    if (last && LoadHeld(table.GetFileUser(), last, field.GetDataType(), *number))
       LeadSerialNumbers(field, number->GetAsText().AsUnistring(), true);
   });
 }

@@ -45,8 +45,8 @@ std::uint64_t GetFormulasVersion(DBTableProxy& table);
 // An older copy may have taken the place of a file, or a kill its last changes: it would give the serial numbers of new records to others
 // once more. So this one is the next, or taken; unless it was given out already.
 void LeadSerialNumbers(DBField const& field, unistring const& number, bool isTaken);
-void KeepSerialNumbers(DBTableProxy& table,
-                       DBHeldRows const& held);  // of the last new record: those before it have lower ones
+// Of the last new record that has one: those before it have lower ones, and a commit may have got no further.
+void KeepSerialNumbers(DBTableProxy& table, DBHeldRows const& held);
 
 template <class Visit>
 void ForEachSerialField(DBTableProxy& table, Visit&& visit) {
