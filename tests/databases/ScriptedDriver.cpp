@@ -327,7 +327,20 @@ SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT t
                              SQLLEN size, SQLLEN* indicator) {
   return Of(handle).Get(number, {type, value, size, indicator});
 }
-SQLRETURN SQL_API SQLMoreResults(SQLHSTMT) { return SQL_NO_DATA; }
+SQLRETURN SQL_API SQLMoreResults(SQLHSTMT handle) {
+  Statement& statement = Of(handle);
+  if (!ScriptedSystem::sStandsStill) return SQL_NO_DATA;
+  for (auto const& [number, bound] : statement.parameters) {
+    if (!statement.isOutput[number]) continue;
+    std::string const mine(16, 'x');
+    std::memcpy(bound.value, mine.data(), mine.size());
+    statement.system->Note(u"waits");
+    while (ScriptedSystem::sStandsStill) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    bool const isThere = std::memcmp(bound.value, mine.data(), mine.size()) == 0;
+    statement.system->Note(isThere ? u"output" : u"output into what has gone");
+  }
+  return SQL_NO_DATA;
+}
 SQLRETURN SQL_API SQLCloseCursor(SQLHSTMT) { return SQL_SUCCESS; }
 SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT handle, SQLUSMALLINT what) {
   if (what == SQL_UNBIND) Of(handle).columns.clear();

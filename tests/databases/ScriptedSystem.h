@@ -44,7 +44,8 @@ public:
   std::map<unsigned short, std::u16string> texts;  // what SQLGetInfo answers
   std::map<unsigned short, unsigned> numbers;
 
-  // Whoever leaves any system waits then, and so many do. So does who wants the second row of a result with a row count of -1.
+  // Whoever leaves any system waits then, and so many do. So does who wants the second row of a result with a row count of -1, or what
+  // comes behind the result of a statement with an output parameter.
   static std::atomic<bool> sStandsStill;
   static std::atomic<int> sLeaving;
 

@@ -420,9 +420,9 @@ DBError ODBCQuery::SetupParameters(std::vector<unistring> const& values) {
 
 // --- Results -----------------------------------------------------------------------------------------------
 
-// The server may still be at work on it. False: see RunDriver.
+// The server may still be at work on it, and what a procedure gives its parameters may come only then. False: see RunDriver.
 bool ODBCQuery::NextResult(short& result) {
-  auto const goOn = [handle = mHandle] { return SQLMoreResults(handle); };
+  auto const goOn = [handle = mHandle, parameters = mParameters] { return SQLMoreResults(handle); };
   return RunDriver(false, goOn, result);
 }
 
