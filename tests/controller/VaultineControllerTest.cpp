@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -112,6 +113,7 @@ TEST(VaultineController, ShutsDownWithoutMemory) {
 TEST(VaultineController, OutlivesMemoryThatIsFullForLong) {
   constexpr int kMoreThanThereIs = 20;
   constexpr int kLong = 30'000;  // milliseconds
+  ::mallopt(M_ARENA_MAX, 1);     // no thread has some in reserve
   VaultineController controller;
   ASSERT_TRUE(Start(controller));
   MemoryReserve const reserve;

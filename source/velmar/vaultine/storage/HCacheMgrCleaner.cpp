@@ -1,6 +1,7 @@
 #include <unistd.h>
 
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -89,7 +90,11 @@ public:
 protected:
   void Main() override {
     std::shared_ptr<MsgQ> const queue = GetMyMsgQ();
-    Timer timer(1, kTick, queue, nullptr);
+    std::optional<Timer> timer;
+    {
+      MemoryReserve::Patience const patience;  // there may be none at the start, too
+      timer.emplace(1, kTick, queue, nullptr);
+    }
     Tick lastFlush = Tick::CurrentTick();
     while (int const task = std::unique_ptr<Msg>(queue->GetMsg())->GetCode()) {
       MemoryReserve::Patience const patience;  // as above
@@ -98,9 +103,9 @@ protected:
         ShareOut(task);
         lastFlush = Tick::CurrentTick();
       }
-      if (task == kTick) timer.SetTilTriggerTime(1);
+      if (task == kTick) timer->SetTilTriggerTime(1);
     }
-    timer.Cancel(true);
+    timer->Cancel(true);
   }
 
 private:
