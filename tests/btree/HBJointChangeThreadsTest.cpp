@@ -243,15 +243,19 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItWhenOneCannotSaySo) {
   EXPECT_EQ(files.OpenAndCount(0), 2);
 }
 
-// Amid the flush of a second change. False when that has fewer writes.
-bool CutPowerAtWrite(JointFiles& files, int at) {
-  FileFaults faults;
-  faults.CutPowerAt(FileFaults::kWrite, at);
+// Amid a second change, which all have in common. False when its flush has fewer writes than `at`.
+bool FlushSecond(JointFiles& files, FileFaults& faults, int at) {
   files.Put(2);
   static_cast<void>(files[1].Flush());
   bool const isReached = faults.GetCount(FileFaults::kWrite) >= at;
   files.Close();
   return isReached;
+}
+
+bool CutPowerAtWrite(JointFiles& files, int at) {
+  FileFaults faults;
+  faults.CutPowerAt(FileFaults::kWrite, at);
+  return FlushSecond(files, faults, at);
 }
 
 // The others are opened without it, and it comes later.
@@ -750,11 +754,7 @@ TEST(HBJointChangeThreadsTest, AllFilesHaveItOrNoneWhenTheFirstOneHasToGoElsewhe
     FileFaults faults;
     for (int const sync : {3, 4}) faults.Fail(FileFaults::kFlush, sync, EIO);
     faults.Fail(FileFaults::kWrite, at, EIO, true);
-    files.Put(2);
-    static_cast<void>(files[1].Flush());
-    bool const isReached = faults.GetCount(FileFaults::kWrite) >= at;
-    files.Close();
-    return isReached;
+    return FlushSecond(files, faults, at);
   });
 }
 

@@ -53,6 +53,13 @@ Rest GetRest(File const& database, bool isBeforeChange) {
   return rest;
 }
 
+Error WriteNumber(File& journal, std::uint32_t at, std::uint64_t number) {
+  unsigned char bytes[8];
+  PutBig64(bytes, number);
+  std::uint32_t written = 0;
+  return journal.Write(bytes, sizeof bytes, at, written);
+}
+
 // The system may have another number for the disk of a database since it was started anew.
 bool IsOnItsDisk(File const& journal, File const& database) {
   unsigned char number[8];
@@ -79,10 +86,7 @@ bool IsOfRest(File const& journal, File const& database) {
 }
 
 void NoteNumberOnDisk(File& journal, File const& database) {
-  unsigned char number[8];
-  PutBig64(number, database.GetIdentifierOnDisk());
-  std::uint32_t written = 0;
-  static_cast<void>(journal.Write(number, sizeof number, kOnDiskAt, written));
+  static_cast<void>(WriteNumber(journal, kOnDiskAt, database.GetIdentifierOnDisk()));
 }
 
 void FollowDisk(File const& database) {
@@ -92,11 +96,8 @@ void FollowDisk(File const& database) {
       GetBig64(state + 48) == database.GetFileIdentifier() || !IsOnItsDisk(journal, database) ||
       IsOfStranger(journal.GetPath(), database))
     return;
-  unsigned char number[8];
-  PutBig64(number, database.GetFileIdentifier());
-  std::uint32_t written = 0;
   if (journal.Open(File::kPermissionReadWrite) == 0)
-    static_cast<void>(journal.Write(number, sizeof number, 48, written));
+    static_cast<void>(WriteNumber(journal, 48, database.GetFileIdentifier()));
 }
 
 bool WriteFormer(File& journal, Former const& former) {
@@ -229,10 +230,7 @@ Error CopyFor(File const& database, File& journal, File& copy) {
   if (error == 0) FileDrafts::CopyRights(database.GetResolvedPath(), copy.GetPath());
   if (error == 0) error = copy.Open(File::kPermissionReadWrite);
   if (error == 0) error = journal.CopyData(copy, 0, nullptr);
-  unsigned char bytes[8];
-  PutBig64(bytes, database.GetFileIdentifier());
-  std::uint32_t written = 0;
-  if (error == 0) error = copy.Write(bytes, sizeof bytes, 48, written);
+  if (error == 0) error = WriteNumber(copy, 48, database.GetFileIdentifier());
   if (error == 0) NoteNumberOnDisk(copy, database);
   if (error == 0) error = copy.Flush(false);
   static_cast<void>(copy.Close());
