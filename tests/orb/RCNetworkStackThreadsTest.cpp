@@ -7,6 +7,7 @@
 #include "../support/WaitFor.h"
 #include "TestPeers.h"
 #include "network/orb/ORBConfig.h"
+#include "network/orb/ORBInternals.h"
 #include "support/Directory.h"
 
 namespace Velmar {
@@ -55,6 +56,29 @@ TEST(RCNetworkStackThreadsTest, TakesAnotherPortWhereAnyWillDo) {
   RCNetworkStack stack{{}};
   EXPECT_EQ(stack.Initialize(false), 0);
   EXPECT_NE(RCNetworkStack::GetListeningPort(), former);
+}
+
+// The ORB waits 5 seconds for each of its threads unless it is told to be patient.
+TEST(RCNetworkStackThreadsTest, ListensAgainWhereAThreadWasSlowToEnd) {
+  static std::atomic<bool> isThere{false};
+  auto const beSlow = [](omni::omniInterceptors::serverAcceptConnection_T::info_T&) -> CORBA::Boolean {
+    if (!isThere.exchange(true)) Thread::Sleep(6000);
+    return true;
+  };
+  TestNetwork host(false);
+  auto& greetings = omniORB::getInterceptors()->serverAcceptConnection;
+  greetings.add(+beSlow);
+  int const guest = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(RCNetworkStack::GetListeningPort());
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  EXPECT_EQ(connect(guest, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+  EXPECT_TRUE(WaitFor([&] { return isThere.load(); }));
+  EXPECT_EQ(host.stack.Uninitialize(), 0);
+  EXPECT_EQ(host.stack.Initialize(false), 0);
+  greetings.remove(+beSlow);
+  close(guest);
 }
 
 // Both ends of the connection are here, and have one number.

@@ -4,6 +4,7 @@
 #include <string>
 #include <system_error>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include <openssl/ssl.h>
@@ -396,6 +397,9 @@ Error RCNetworkStack::Uninitialize() {
   // Whoever still calls must not keep us. The ORB would keep the limit for all calls after the next start, too.
   omni_time_t const former = omni::orbParameters::clientCallTimeOutPeriod;
   omniORB::setClientCallTimeout(sPatience.answer);
+  // So many seconds the ORB waits for its own threads. On a busy machine they need more than its usual 5, and whoever it has given up keeps
+  // it from listening again in this process.
+  CORBA::ULong const formerPatience = std::exchange(omni::orbParameters::scanGranularity, 20);
   Error result;
   ORBFailure const failure = CallORB("RCNetworkStack::Uninitialize", "destroy", [&] {
     PortableServer::POAManager_var const manager = mHolder->adapter->the_POAManager();
@@ -406,6 +410,7 @@ Error RCNetworkStack::Uninitialize() {
   if (mHolder->isOwn) result = DestroyORB(mHolder->orb);
   ORBForks::NotePort(0);
   mHolder.reset();
+  omni::orbParameters::scanGranularity = formerPatience;
   omni::orbParameters::clientCallTimeOutPeriod = former;
   return failure == ORBFailure::kNone ? result : Error(-1);
 }
