@@ -392,6 +392,7 @@ Error HPosChange::CutFile(std::uint32_t newLast, std::uint32_t last) {
   HFrame* const root = Pin(1);
   if (!root) return kErrorDamaged;
   HPageChange(*root).LinkNext(newLast);
+  file.SetLastPageNum(newLast, true);
   mCache.UnpinPage(2, root);
   file.GetFreeList().Clear();
   return mCache.FlushFile(&file, kFlushLocked, newLast + 1);

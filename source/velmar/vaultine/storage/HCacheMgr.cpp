@@ -502,6 +502,7 @@ HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   page = last + 1;
   HFrame* frame = WriteNewPage(file, page);
   HPageChange(*root).LinkNext(page);
+  file->SetLastPageNum(page, true);
   UnpinPage(3, root);
   std::uint32_t end = 0;
   if (file->GetKind() != File::kKindTemporary && !file->IsFilePaused() && file->IsOwn() &&

@@ -601,10 +601,8 @@ void HCacheMgr::Flush::StoreMarked() {
 // nothing to commit, and ends with the reason.
 bool HCacheMgr::Flush::TakeRoom() {
   if (!mFile.IsOpen() || mIsAtRest) return true;
-  std::uint32_t const before = mJournal.GetLengthBefore();
   std::uint32_t const end = mLength ? mLength : mJournal.GetEnd();
-  return end <= before ||
-         mFile.TakeRoom(mFile.GetPageOffset(before), mFile.GetPageOffset(end)) != kErrorDiskFull ||
+  return end <= mJournal.GetLengthBefore() ||
          mJournal.GiveRoomTo(mFile, end, [this] { return CountWaiting(mFile); });
 }
 

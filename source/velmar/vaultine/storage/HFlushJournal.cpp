@@ -31,6 +31,7 @@ namespace {
 
 constexpr std::uint32_t kMostKept = 4096;  // blocks, 16 MB: of the file, for the next flush
 constexpr std::uint32_t kLeastKept = 256;  // with which somebody can delete something once the disk is full
+constexpr std::uint32_t kReserve = 64;     // beyond what is counted
 
 // Some other file has to be closed first.
 bool HasTooManyFiles(Error const& error) {
@@ -313,71 +314,71 @@ void HFlushJournal::ForgetAll() {
   ForgetRest();
   mFreeBlocks.clear();
   mEnd = 1;
-  mMade = mMadeBefore = 0;
-  mBehind = 0;
+  mLength = 0;
   mTableBlocks = 0;
   mHasTail = false;
   CountPages();
 }
 
-std::uint32_t HFlushJournal::CountComing(Count const& countWaiting) const {
-  // Whoever lets go of what he has kept has changed his pages by then.
-  std::uint32_t const others = *mKeptRoom;
-  return others + countWaiting();
+// Blocks that a flush takes here. Whoever lets go of what he has kept has changed his pages by then.
+std::uint32_t HFlushJournal::CountBlocksToFlush(std::uint32_t changing, Count const& countWaiting) const {
+  std::uint32_t const kept = *mKeptRoom;
+  std::uint32_t const pages = kept + countWaiting() + changing;
+  return mEnd + pages + CountTableBlocks(mCount + pages);
 }
 
-// What others fill a disk with comes between two flushes. New pages come into the file, too, where nobody has given
-// up others: were there no room for them they would stay here, and nobody could open the file any more. There is
-// always some more than is wanted, for pages that nobody has counted. Who makes the file longer leaves as much that
-// somebody can delete something once the disk is full.
+// What others fill a disk with comes between two flushes. The end of the file comes to the disk with the next one: were
+// there no room for it, it would stay here, and nobody could open the file any more. There is always some more than is
+// wanted, for pages that nobody has counted. Who makes the file longer leaves as much that somebody can delete something
+// once the disk is full.
 bool HFlushJournal::TakeRoomToFlush(Count const& countWaiting, std::uint64_t changed, std::uint64_t made,
                                     std::shared_ptr<void>* kept) {
-  constexpr std::uint32_t kMore = 64;
-  auto const coming = static_cast<std::uint32_t>((changed + made + kBlock - 1) / kBlock);
+  constexpr std::uint32_t kMoreToGrow = kReserve / 2;
+  auto const changing = static_cast<std::uint32_t>((changed + made + kBlock - 1) / kBlock);
+  std::uint32_t const parting = made == 0 ? 0 : changing;  // in two, as each of them may be full
   std::lock_guard lock(mMutex);
-  std::uint32_t const pages = CountComing(countWaiting) + coming;
-  // New pages are at least half full, and one that changes may be full: then another one takes a part of it.
-  std::uint64_t const growth = made == 0 ? 0 : changed + 2 * made;
-  auto const countNew = [&](std::uint64_t bytes) {
-    return static_cast<std::uint32_t>(std::min(pages + mTaken.size(), bytes / kBlock));
-  };
-  // What came before has its place, perhaps behind the end of the file: free pages are of use to the others alone.
-  std::uint32_t const before = countNew(mMade);
-  std::uint32_t const grown = countNew(mMade + growth) - before;
+  std::uint32_t const blocks = CountBlocksToFlush(changing, countWaiting);
+  // Counted after that: who has let go of what he kept has made them.
+  std::uint32_t const behind = CountPagesBehind();
   std::uint32_t const free = mDatabase.CountFreePages();
-  if (growth != 0 && before + grown >= free && !MayGrowBy(before + grown - free)) return false;
-  std::uint32_t wanted = mEnd + pages + CountTableBlocks(mCount + pages) + kMore + mBehind + before;
-  if (grown > free) wanted += grown - free + kMore / 2;
+  std::uint32_t const growing = parting > free ? parting - free : 0;
+  if (growing != 0 && mLength + behind + growing + kReserve > mLongest) return false;
+  std::uint32_t const wanted = blocks + behind + growing + kReserve + (growing != 0 ? kMoreToGrow : 0);
   if (wanted > mRoom && !TakeRoom(wanted)) return false;
   if (kept) {
-    *mKeptRoom += coming;
-    *kept = {nullptr, [room = mKeptRoom, coming](void*) { *room -= coming; }};
+    std::uint32_t const both = changing + parting;
+    *mKeptRoom += both;
+    *kept = {nullptr, [room = mKeptRoom, both](void*) { *room -= both; }};
   }
-  mMade += growth;
   mWanted = std::max(mWanted, wanted);
   return true;
 }
 
-// Some processes may write no long files, and some disks have none. However much room there is, no flush could end then.
-bool HFlushJournal::MayGrowBy(std::uint32_t pages) {
-  constexpr std::uint64_t kMore = 64 * kBlock;  // as above
+// The end of the file, which has no room yet.
+std::uint32_t HFlushJournal::CountPagesBehind() {
+  if (mLength == 0) MeasureFile();
+  std::uint32_t const end = mDatabase.GetLastPageNum(true) + 1;  // 0 before the first new page
+  return end > mLength ? end - mLength : 0;
+}
+
+// Once between two flushes, since it takes a part of a small commit. Some processes may write no long files, and some
+// disks have none: however much room there is, no flush could end then.
+void HFlushJournal::MeasureFile() {
   constexpr std::uint64_t kLongestOnFat = UINT32_MAX;
-  if (pages < mMayGrowBy) return true;
   rlimit most{};
   struct statfs disk {};
   std::int64_t size = 0;
-  if (::getrlimit(RLIMIT_FSIZE, &most) != 0 || mDatabase.GetEOF(size) != 0) return true;
+  mLongest = UINT32_MAX;
+  if (::getrlimit(RLIMIT_FSIZE, &most) != 0 || mDatabase.GetEOF(size) != 0) return;
+  mLength = static_cast<std::uint32_t>(size / kBlock);
   std::uint64_t longest = most.rlim_cur;
   if (::statfs(mDatabase.GetResolvedPath().StdioPath().c_str(), &disk) == 0 &&
       disk.f_type == MSDOS_SUPER_MAGIC)
     longest = std::min(longest, kLongestOnFat);
-  std::uint64_t const least = static_cast<std::uint64_t>(size) + kMore;
-  mMayGrowBy = longest > least ? (longest - least) / kBlock : 0;
-  return pages < mMayGrowBy;
+  mLongest = static_cast<std::uint32_t>(std::min<std::uint64_t>(longest / kBlock, UINT32_MAX));
 }
 
 bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
-  constexpr std::uint32_t kMore = 64;  // for those who come next
   // The last flush of a closed one may wait where another journal would be made.
   if (!mDatabase.IsOwn() || !mDatabase.IsOpen()) return true;
   bool const isMade = !mFile;
@@ -390,24 +391,29 @@ bool HFlushJournal::TakeRoom(std::uint32_t wanted) {
   }
   std::int64_t size = 0;
   if (mFile->GetEOF(size) != 0) return true;
-  mRoom = std::max(mEnd, static_cast<std::uint32_t>(size / kBlock));
-  if (wanted <= mRoom) return true;
-  Error const error = mFile->TakeRoom(std::int64_t{kBlock} * mRoom, std::int64_t{kBlock} * (wanted + kMore));
-  if (error == 0) mRoom = wanted + kMore;
-  return error != kErrorDiskFull;
+  mRoom = static_cast<std::uint32_t>(size / kBlock);
+  // More for those who come next, if there is any.
+  return wanted <= mRoom || GrowTo(wanted + kReserve) != kErrorDiskFull || GrowTo(wanted) != kErrorDiskFull;
 }
 
-// In small steps: what is free for a moment others take, who fill the disk all the time. A step takes some disks
+// Where there is no room for all of it nothing changes, also for pages that were put aside behind it.
+Error HFlushJournal::GrowTo(std::uint32_t end) {
+  mRoom = std::max(mRoom, mEnd);
+  if (end <= mRoom) return 0;
+  Error const error = mFile->TakeRoom(std::int64_t{kBlock} * mRoom, std::int64_t{kBlock} * end);
+  if (error == 0) mRoom = end;
+  return error;
+}
+
+// If need be in small steps: what is free for a moment others take, who fill the disk all the time. A step takes some disks
 // milliseconds, and after each of them others go on with the file.
 bool HFlushJournal::GiveRoomTo(HBFile& file, std::uint32_t end, Count const& countWaiting) {
   constexpr std::uint32_t kStep = 32;
-  std::uint32_t given = 0;
+  std::uint32_t before = 0;
   auto const giveSome = [&](std::uint32_t wanted) {
-    std::uint32_t const pages = CountComing(countWaiting);
-    std::uint32_t const least = mEnd + pages + CountTableBlocks(mCount + pages);
-    std::uint32_t const rest = std::max(least, mRoom - std::min(mRoom, wanted));
+    std::uint32_t const rest = std::max(CountBlocksToFlush(0, countWaiting), mRoom - std::min(mRoom, wanted));
     if (!mFile || rest >= mRoom || mFile->SetEOF(std::int64_t{kBlock} * rest) != 0) return false;
-    given += mRoom - std::exchange(mRoom, rest);
+    before = std::max(before, std::exchange(mRoom, rest));
     return true;
   };
   auto const takeStep = [&](std::uint32_t at, std::uint32_t next) {
@@ -417,16 +423,17 @@ bool HFlushJournal::GiveRoomTo(HBFile& file, std::uint32_t end, Count const& cou
     }
     return true;
   };
-  std::uint32_t at = mLengthBefore;
+  bool const isThere =
+      file.TakeRoom(file.GetPageOffset(mLengthBefore), file.GetPageOffset(end)) != kErrorDiskFull;
+  std::uint32_t at = isThere ? end : mLengthBefore;
   while (at < end && takeStep(at, std::min(at + kStep, end))) at += kStep;
+  std::lock_guard const lock(mMutex);
+  mLength = 0;
   if (at >= end) return true;
   // What is changed next has to have room here.
-  std::lock_guard const lock(mMutex);
   static_cast<void>(file.SetEOF(file.GetPageOffset(mLengthBefore)));
-  for (std::uint32_t const before = mRoom + given; mRoom < before;) {
-    std::uint32_t const next = std::min(mRoom + kStep, before);
-    if (mFile->TakeRoom(std::int64_t{kBlock} * mRoom, std::int64_t{kBlock} * next) != 0) break;
-    mRoom = next;
+  while (mRoom < before) {
+    if (GrowTo(std::min(mRoom + kStep, before)) != 0) break;
   }
   return false;
 }
@@ -508,8 +515,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mWaits = false;
   mMayHaveCommitted = false;
   mLengthBefore = length;
-  mMadeBefore = *mKeptRoom == 0 ? mMade : 0;               // who keeps some has yet to change his pages
-  mWantedBefore = std::exchange(mWanted, 2 * *mKeptRoom);  // also for new pages
+  mWanted = 0;
   mSCN = scn;
   mIsDiskFull = false;
   mFlush = number;
@@ -832,9 +838,6 @@ void HFlushJournal::PutBack() {
   // It may have said already that it is committed.
   if (mFile && !mIdle) static_cast<void>(WriteState(*mFile, kBegun, mLengthBefore));
   DropSpare();
-  mMade -= std::exchange(mMadeBefore, 0);
-  mBehind = 0;
-  for (auto const& [page, image] : mTaken) mBehind += page >= mLengthBefore;
   mAside.merge(mTaken);
   for (auto const& [page, image] : mTaken) GiveBack(image);
   mTaken.clear();
@@ -931,9 +934,7 @@ Error HFlushJournal::End() {
   mSaved = mSCN;
   std::lock_guard lock(mMutex);
   mFlushing = false;
-  mMade -= std::exchange(mMadeBefore, 0);
-  mMayGrowBy = 0;
-  mBehind = 0;
+  mLength = 0;
   DropSpare();
   for (auto const& [page, image] : mTaken) GiveBack(image);
   GiveBackTable();
@@ -943,11 +944,12 @@ Error HFlushJournal::End() {
     mFreeBlocks.clear();
     // What a large flush has taken is worth giving back to the disk, but for what the next one has to store.
     std::uint32_t const room = std::max(mEnd, mRoom);
-    bool const isIdle = *mKeptRoom == 0 && !mDatabase.HasChangedPages();
-    std::uint32_t const wanted = std::max(isIdle ? kLeastKept : std::max(kMostKept, mWantedBefore), mWanted);
+    mEnd = 1;
+    std::uint32_t const kept = CountBlocksToFlush(0, [] { return 0; }) + kReserve;
+    std::uint32_t const wanted =
+        std::max({mDatabase.HasChangedPages() ? kMostKept : kLeastKept, kept, mWanted});
     if (mFile && room > kMostKept && room / 2 > wanted && mFile->SetEOF(std::int64_t{kBlock} * wanted) == 0)
       mRoom = wanted;
-    mEnd = 1;
   }
   return 0;
 }

@@ -90,12 +90,12 @@ public:
   std::uint32_t GetLengthBefore() const noexcept { return mLengthBefore; }
   void Add(std::uint32_t firstPage, unsigned char const* blocks, std::uint32_t count);
   using Count = std::function<std::uint32_t()>;
-  // Here, for the pages that wait for a flush, and for those that somebody is about to change: he may keep it until then. For new ones there
-  // is as much once more, which the flush gives to a file that has no room to grow. False on a full disk alone: after other errors a flush
-  // finds another way.
+  // Here, for the pages that wait for a flush, and for those that somebody is about to change: he may keep it until
+  // then. For the end of the file there is as much once more, which the flush gives to one that has no room to grow.
+  // False on a full disk alone: after other errors a flush finds another way.
   bool TakeRoomToFlush(Count const& countWaiting, std::uint64_t changed, std::uint64_t made,
                        std::shared_ptr<void>* kept);
-  // To the file, which is to have so many pages.
+  // The file is to have so many pages. What a full disk has no room for gets that of the journal.
   bool GiveRoomTo(HBFile& file, std::uint32_t end, Count const& countWaiting);
   std::uint32_t GetEnd() const;  // behind its last page
   // The file gets just this length, or one that has room for all pages. False when the pages must be put
@@ -198,9 +198,11 @@ private:
   bool MayGoWithout() const noexcept {
     return !mIsDiskFull && mOpening == 0 && !mHasRest && (!mIsAtRest || !mFile);
   }
-  std::uint32_t CountComing(Count const& countWaiting) const;
-  bool MayGrowBy(std::uint32_t pages);
+  std::uint32_t CountBlocksToFlush(std::uint32_t changing, Count const& countWaiting) const;
+  std::uint32_t CountPagesBehind();
+  void MeasureFile();
   bool TakeRoom(std::uint32_t wanted);
+  Error GrowTo(std::uint32_t end);
   std::uint32_t TakeBlocks(std::uint32_t count);
   std::uint32_t TakeBlocksOfTable(std::uint32_t count);
   void GiveBack(std::uint32_t block) { (mHasRest ? mBlocksOfRest : mFreeBlocks).push_back(block); }
@@ -237,12 +239,9 @@ private:
   std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
   std::shared_ptr<std::atomic<std::uint32_t>> const mKeptRoom =
       std::make_shared<std::atomic<std::uint32_t>>(0);  // of that; who keeps it may outlive this
-  std::uint32_t mWanted = 0;        // the most that was asked for since the last flush began,
-  std::uint32_t mWantedBefore = 0;  // and since the one before: somebody may still be amid that
-  std::uint64_t mMade = 0;          // bytes by which the file may grow for what came since the last flush,
-  std::uint64_t mMadeBefore = 0;  // and when the one under way began
-  std::uint64_t mMayGrowBy = 0;   // pages, as far as somebody has asked since the last flush
-  std::uint32_t mBehind = 0;      // pages behind the end of the file that were put back
+  std::uint32_t mWanted = 0;    // the most that was asked for since the last flush began
+  std::uint32_t mLength = 0;    // pages of the file, if somebody has asked since the last flush,
+  std::uint32_t mLongest = 0;   // and that it may have
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
