@@ -833,33 +833,46 @@ int DieAmidAFlushElsewhere(HBFile& file) {
   return 3;
 }
 
+// The system gives the disk of a killed file another number, by which its flush elsewhere knows it.
+void MountAnew(UniversalPath const& path) {
+  std::filesystem::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
+  std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);
+  ASSERT_TRUE(file.seekp(48).write("Disk 259", 8).flush());
+  std::filesystem::rename(journal, std::filesystem::path(journal).replace_filename(
+                                       "259" + std::to_string(::getpid()) + ".flushing"));
+}
+
 // A flush that found no room beside its file was broken off on another disk. Somebody writes a backup over the file, and later
 // that is killed, too.
 TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
-  TestFolder const folder;
-  UniversalPath const path = folder.Get("restored.jkd12");
-  std::string const name = path.StdioPath();
-  auto const work = [&](std::uint32_t first, std::uint32_t last, auto const& end) {
-    return TakeStepsInChild(path, first, last, end);
-  };
-  auto const close = [](HBFile& file) { return file.Close() == 0 ? 0 : 2; };
-  ASSERT_EQ(work(1, 400, close), 0);
-  std::filesystem::copy_file(name, name + ".backup");
-  ASSERT_EQ(work(401, 1200, DieAmidAFlushElsewhere), 42);
-  std::filesystem::copy_file(name + ".backup", name, std::filesystem::copy_options::overwrite_existing);
-  ASSERT_EQ(work(401, 420,
-                 [](HBFile& file) {
-                   if (file.Flush() == 0) ::_exit(42);
-                   return 3;
-                 }),
-            42);
-  EXPECT_EQ(work(2, 1,
-                 [&](HBFile& file) {
-                   std::string const fault = Check(file, 420);
-                   std::printf("%s", fault.c_str());
-                   return fault.empty() && !HBPosition(&file, KNull).NodeExists(KeyOf(1199)) ? 0 : 4;
-                 }),
-            0);
+  for (bool const isMountedAnew : {false, true}) {
+    SCOPED_TRACE(isMountedAnew);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("restored.jkd12");
+    std::string const name = path.StdioPath();
+    auto const work = [&](std::uint32_t first, std::uint32_t last, auto const& end) {
+      return TakeStepsInChild(path, first, last, end);
+    };
+    auto const close = [](HBFile& file) { return file.Close() == 0 ? 0 : 2; };
+    ASSERT_EQ(work(1, 400, close), 0);
+    std::filesystem::copy_file(name, name + ".backup");
+    ASSERT_EQ(work(401, 1200, DieAmidAFlushElsewhere), 42);
+    if (isMountedAnew && File(path).GetIdentifierOnDisk() != 0) MountAnew(path);
+    std::filesystem::copy_file(name + ".backup", name, std::filesystem::copy_options::overwrite_existing);
+    ASSERT_EQ(work(401, 420,
+                   [](HBFile& file) {
+                     if (file.Flush() == 0) ::_exit(42);
+                     return 3;
+                   }),
+              42);
+    EXPECT_EQ(work(2, 1,
+                   [&](HBFile& file) {
+                     std::string const fault = Check(file, 420);
+                     std::printf("%s", fault.c_str());
+                     return fault.empty() && !HBPosition(&file, KNull).NodeExists(KeyOf(1199)) ? 0 : 4;
+                   }),
+              0);
+  }
 }
 
 // Somebody makes several files from one in a moment.
@@ -942,13 +955,7 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
     // Where the disk doesn't tell when a file was made, nobody knows it again.
     if (from == kMountedAnew && File(path).GetIdentifierOnDisk() == 0) continue;
-    if (from == kMountedAnew) {  // and the disk has another number, by which the journal knows the file
-      std::string const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
-      std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);
-      ASSERT_TRUE(file.seekp(48).write("Disk 259", 8).flush());
-      fs::rename(journal,
-                 fs::path(journal).replace_filename("259" + std::to_string(::getpid()) + ".flushing"));
-    }
+    if (from == kMountedAnew) MountAnew(path);
     if (from == kCopiedDisk) {  // the original is there, too, and needs its journal
       fs::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
       fs::path const kept =

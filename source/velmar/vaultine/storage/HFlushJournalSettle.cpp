@@ -364,6 +364,7 @@ Settling::Settling(HBFile& file, bool writes, bool insists)
       mSpare(SparePath(file, file.GetFileIdentifier())) {
   // Who left it may have been killed before it got its other name, or a copy with the same changes has that.
   if (mMissing != 0 && !HasWholeFlush(mSpare, mMissing)) mSpare = SparePath(file, mMissing);
+  if (!mSpare.Exists()) mSpare = FindSpare(file);
 }
 
 // Another database may have been written over the one that had them.
@@ -413,7 +414,6 @@ Error Settling::Run(HBLoggedOpening& logged) {
 
 // Refuses a database when what it lacks is in none of them.
 Error Settling::FindJournals() {
-  if (!mSpare.Exists()) mSpare = FindSpare(mFile);
   if (mWrites) SettleJointFlush(mSpare);
   mUsual = FindJournal(mFile);
   if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
