@@ -677,7 +677,11 @@ TEST_F(TranLogThreadsTest, ALargeChangeIsThereWholeOrNotAtAll) {
 // What a damaged log still holds is no state that the file ever had. Once it can be read again, nothing is lost.
 TEST_F(TranLogThreadsTest, ADamagedLogOrJournalIsNotTakenForItsEnd) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
-  EXPECT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // the log alone has them
+              return CommitTenAndDie(file);
+            }),
+            42);
   std::string const log = mFolder.GetPath() + "/log/restore_001.qntl";
   auto const change = [&](std::string const& path, int at = 4096) {
     std::fstream stream(path, std::ios::binary | std::ios::in | std::ios::out);
@@ -695,6 +699,12 @@ TEST_F(TranLogThreadsTest, ADamagedLogOrJournalIsNotTakenForItsEnd) {
   std::string const kept = mFolder.GetPath() + "/log/Archive/1/restore_001.qntl";
   ASSERT_TRUE(std::filesystem::exists(kept));
   change(kept);
+  std::ifstream written(kept, std::ios::binary);
+  std::string const bytes(std::istreambuf_iterator<char>(written), {});
+  int const value = static_cast<int>(bytes.find("text"));  // in the page of the first commit
+  change(kept, value);
+  expectDamage();
+  change(kept, value);
   std::string const journal = mPath.StdioPath() + ".flush";
   change(journal, 76);  // by which the last flush would have had all that was logged
   expectDamage();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "vaultine/storage/CheckSum.h"
 #include "vaultine/tranlog/TLBytes.h"
 
 namespace Velmar {
@@ -153,6 +154,11 @@ bool HBTranLogRecord::Unpack(std::string_view bytes, bool withChanges) {
   prev = GetPosition(in, LSN);
   tranId = type == kHBBegin ? LSN : GetPosition(in, LSN);
   return GetBody(in, *this, withChanges) && in.IsWhole() && in.GetRest().empty();
+}
+
+std::uint64_t HBTranLogRecord::SumUp(std::uint64_t sum) const noexcept {
+  std::uint64_t const head[] = {page, subTran, changes[0].SCN};
+  return CheckSum(CheckSum(sum, head, sizeof head), changes[0].data.data(), changes[0].data.size());
 }
 
 }  // namespace Velmar

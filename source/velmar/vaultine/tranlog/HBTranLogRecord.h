@@ -47,6 +47,9 @@ struct HBTranLogRecord {
   // Reads the record that stands at the LSN. False when the bytes hold no sound one. Without its changes a
   // record still tells its page and their numbers.
   bool Unpack(std::string_view bytes, bool withChanges = true);
+
+  // Of its page image, behind those of others. A disk may answer something else than it got.
+  std::uint64_t SumUp(std::uint64_t sum) const noexcept;
 };
 
 }  // namespace Velmar

@@ -26,6 +26,7 @@ namespace Velmar {
 //                    The record's unit tells how many flushes had ended
 //     kHBChange      for each page, with its image up to the last byte that is not 0; that of an encrypted file is
 //                    encrypted as the file has it
+//     kHBChange      without a change: its page and unit are the lower and upper half of the sum of all images. Older builds don't have it
 //     kHBCommit      without it the group counts for nothing
 
 namespace {
@@ -259,6 +260,13 @@ bool TLHBFile::CopyPages() {
     if (frame) frame->TLClearDirty();
     cache.UnpinPage(0, frame);
   }
+  std::uint64_t sum = 0;
+  for (std::size_t i = 2; i < mGroup.size(); ++i) sum = mGroup[i].SumUp(sum);
+  HBTranLogRecord check;
+  check.type = HBTranLogRecord::kHBChange;
+  check.page = static_cast<std::uint32_t>(sum);
+  check.subTran = static_cast<std::uint32_t>(sum >> 32);
+  mGroup.push_back(std::move(check));
   HBTranLogRecord commit;
   commit.type = HBTranLogRecord::kHBCommit;
   mGroup.push_back(std::move(commit));

@@ -53,6 +53,8 @@ struct Group {
   std::uint64_t scn = 0;
   std::uint32_t length = 0;
   HFlushJournal::LoggedPages pages;
+  std::uint64_t sum = 0;  // as far as it was read
+  bool isDamaged = false;
 };
 
 struct Log {
@@ -92,7 +94,10 @@ void ForEachGroup(HBTranLogFile& file, Use const& use) {
         group.scn = record.maxSCN;
         break;
       case HBTranLogRecord::kHBChange:
+        if (record.changes.empty())
+          group.isDamaged = group.sum != (std::uint64_t{record.subTran} << 32 | record.page);
         if (record.changes.size() != 1) break;
+        group.sum = record.SumUp(group.sum);
         if (record.page == 0) {
           TLFields state(record.changes[0].data);
           group.opening = state.Get<std::uint64_t>();
@@ -172,6 +177,7 @@ Needed Find(Directory const& folder, HBLoggedOpening const& opening) {
         needed.isOlder = true;
         return;
       }
+      log.isDamaged = log.isDamaged || group.isDamaged;
       for (auto const& [page, image] : group.pages) needed.size += image.size();
       needed.groups.push_back(std::move(group));
     });
