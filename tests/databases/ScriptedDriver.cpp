@@ -309,26 +309,8 @@ SQLRETURN SQL_API SQLBindCol(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT t
   Of(handle).columns[number] = {type, value, size, indicator};
   return SQL_SUCCESS;
 }
-SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
-  Statement& statement = Of(handle);
-  statement.given.clear();
-  // Rows that nobody has counted come one by one.
-  while (statement.answer.rowCount < 0 && statement.row != 0 && ScriptedSystem::sStandsStill)
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  if (statement.row >= statement.answer.rows.size()) return SQL_NO_DATA;
-  ++statement.row;
-  SQLRETURN result = SQL_SUCCESS;
-  for (auto const& [number, bound] : statement.columns) {
-    if (bound.value && statement.Get(number, bound) != SQL_SUCCESS) result = SQL_SUCCESS_WITH_INFO;
-  }
-  return result;
-}
-SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT type, SQLPOINTER value,
-                             SQLLEN size, SQLLEN* indicator) {
-  return Of(handle).Get(number, {type, value, size, indicator});
-}
-SQLRETURN SQL_API SQLMoreResults(SQLHSTMT handle) {
-  Statement& statement = Of(handle);
+// What a procedure gives its parameters comes behind its rows.
+static SQLRETURN EndRows(Statement& statement) {
   if (!ScriptedSystem::sStandsStill) return SQL_NO_DATA;
   for (auto const& [number, bound] : statement.parameters) {
     if (!statement.isOutput[number]) continue;
@@ -341,6 +323,25 @@ SQLRETURN SQL_API SQLMoreResults(SQLHSTMT handle) {
   }
   return SQL_NO_DATA;
 }
+SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
+  Statement& statement = Of(handle);
+  statement.given.clear();
+  // Rows that nobody has counted come one by one.
+  while (statement.answer.rowCount < 0 && statement.row != 0 && ScriptedSystem::sStandsStill)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  if (statement.row >= statement.answer.rows.size()) return EndRows(statement);
+  ++statement.row;
+  SQLRETURN result = SQL_SUCCESS;
+  for (auto const& [number, bound] : statement.columns) {
+    if (bound.value && statement.Get(number, bound) != SQL_SUCCESS) result = SQL_SUCCESS_WITH_INFO;
+  }
+  return result;
+}
+SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT type, SQLPOINTER value,
+                             SQLLEN size, SQLLEN* indicator) {
+  return Of(handle).Get(number, {type, value, size, indicator});
+}
+SQLRETURN SQL_API SQLMoreResults(SQLHSTMT handle) { return EndRows(Of(handle)); }
 SQLRETURN SQL_API SQLCloseCursor(SQLHSTMT) { return SQL_SUCCESS; }
 SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT handle, SQLUSMALLINT what) {
   if (what == SQL_UNBIND) Of(handle).columns.clear();

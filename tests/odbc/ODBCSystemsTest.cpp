@@ -277,24 +277,32 @@ TEST_F(ODBCSystemsTest, ReadsRowsAsTheyCome) {
 // Nobody waits any more for what a procedure has yet to answer, but its driver still writes that.
 TEST_F(ODBCSystemsTest, ParametersStayForWhatComesLate) {
   ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");
-  ASSERT_EQ(Connect(), 0);
-  system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "08001"});
-  std::uint32_t const patience = ODBCConnection::sPatience;
-  system.SetAnswer(u"EXEC", {.columns = {}, .rows = {}, .happens = [] {
-                               ODBCConnection::sPatience = 50;
-                               ScriptedSystem::sStandsStill = true;
-                             }});
-  EXPECT_EQ(ODBCQuery(*connection).PrepareAndExecute(u"EXEC p ?", {}), kErrorConnectionLost);
   auto const hears = [&](std::string const& call) {
     return WaitFor([&] {
       std::vector<std::string> const calls = system.TakeCalls();
       return std::find(calls.begin(), calls.end(), call) != calls.end();
     });
   };
-  EXPECT_TRUE(hears("waits"));
-  ScriptedSystem::sStandsStill = false;
-  EXPECT_TRUE(hears("output"));
-  ODBCConnection::sPatience = patience;
+  std::uint32_t const patience = ODBCConnection::sPatience;
+  for (std::size_t const columns : {0, 1}) {
+    system.SetAnswer(u"connect", {});
+    ASSERT_EQ(Connect(), 0);
+    system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "08001"});
+    std::vector<ScriptedSystem::Column> const ofRows(columns);
+    system.SetAnswer(u"EXEC", {.columns = ofRows, .rows = {}, .rowCount = -1, .happens = [] {
+                                 ODBCConnection::sPatience = 50;
+                                 ScriptedSystem::sStandsStill = true;
+                               }});
+    {
+      ODBCQuery query(*connection);
+      EXPECT_EQ(query.PrepareAndExecute(u"EXEC p ?", {}), columns == 0 ? kErrorConnectionLost : 0);
+      EXPECT_FALSE(query.NextRow());
+    }
+    EXPECT_TRUE(hears("waits"));
+    ScriptedSystem::sStandsStill = false;
+    EXPECT_TRUE(hears("output"));
+    ODBCConnection::sPatience = patience;
+  }
 }
 
 // A driver that stands still as it closes what nobody uses.

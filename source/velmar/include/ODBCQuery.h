@@ -92,6 +92,7 @@ public:
 private:
   friend struct ODBCRequest;
   DBError AskHost(ODBCRequest const& request);
+  short Await(std::function<short()> const& call);  // of the driver
   bool RunDriver(bool hasSeveral, std::function<short()> const& call, short& result);
   DBError Execute(std::function<DBError(bool&)> const& operation);
   DBError AskCatalog(std::function<short(void*)> const& function);  // gets the statement

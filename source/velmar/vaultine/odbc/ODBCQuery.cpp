@@ -189,6 +189,11 @@ void ODBCQuery::Reset() {
   mMayHaveMore = false;
 }
 
+// A driver goes on when nobody waits for it any more, and still writes into the columns and parameters that it knows.
+short ODBCQuery::Await(std::function<short()> const& call) {
+  return mConnection->Await([call, columns = mColumns, parameters = mParameters] { return call(); });
+}
+
 DBError ODBCQuery::GetError() const {
   return mConnection->GetError(SQL_HANDLE_STMT, mHandle, kErrorStatementFailed);
 }
@@ -273,7 +278,7 @@ bool ODBCQuery::Prepare(unistring const& text) {
   auto const prepare = [statement = mHandle, sent = MakeLongEnough(text), isNarrow = mConnection->mIsNarrow] {
     return Send(SQLPrepareW, SQLPrepare, isNarrow, statement, sent);
   };
-  return SQL_SUCCEEDED(mConnection->Await(prepare));
+  return SQL_SUCCEEDED(Await(prepare));
 }
 
 bool ODBCQuery::MayHaveSeveral(unistring const& text) const {
@@ -302,7 +307,7 @@ bool ODBCQuery::RefusesCommands(unistring const& text) {
 bool ODBCQuery::RunDriver(bool hasSeveral, std::function<short()> const& call, short& result) {
   if (mIsOfGuest) ODBCResultWatch::Begin(mHandle);
   if (hasSeveral && !mConnection->mOwnThread) mConnection->mOwnThread = MakeDriverThread();
-  result = mConnection->Await(call);
+  result = Await(call);
   return !mIsOfGuest || ODBCResultWatch::End();
 }
 
@@ -359,7 +364,7 @@ DBError ODBCQuery::PrepareAndExecute(unistring const& statement, std::vector<uni
     bool const needsCare = NeedsCare(statement);
     if (!Prepare(statement)) return GetError();
     if (DBError const wrong = SetupParameters(values); wrong != 0) return wrong;
-    auto const run = [handle = mHandle, parameters = mParameters] {  // whose texts the driver reads
+    auto const run = [handle = mHandle] {
       SQLRETURN const result = SQLExecute(handle);
       return result == SQL_NEED_DATA ? PutLongValues(handle) : result;
     };
@@ -420,9 +425,9 @@ DBError ODBCQuery::SetupParameters(std::vector<unistring> const& values) {
 
 // --- Results -----------------------------------------------------------------------------------------------
 
-// The server may still be at work on it, and what a procedure gives its parameters may come only then. False: see RunDriver.
+// The server may still be at work on it. False: see RunDriver.
 bool ODBCQuery::NextResult(short& result) {
-  auto const goOn = [handle = mHandle, parameters = mParameters] { return SQLMoreResults(handle); };
+  auto const goOn = [handle = mHandle] { return SQLMoreResults(handle); };
   return RunDriver(false, goOn, result);
 }
 
@@ -478,7 +483,7 @@ DBError ODBCQuery::KeepRows(unistring const& statement, bool needsCare) {
   mMayHaveMore = !needsCare;
   if (mIsOfGuest) return 0;
   auto const rows = std::make_shared<Rows>();
-  SQLRETURN const result = mConnection->Await([=, handle = mHandle, columns = mColumns] {
+  SQLRETURN const result = Await([=, handle = mHandle, columns = mColumns] {
     return FetchRows(handle, columns, *rows, Clock::time_point::max());
   });
   if (result != SQL_NO_DATA) return GetError();
@@ -525,7 +530,7 @@ bool ODBCQuery::NextRow() {
 short ODBCQuery::FetchAhead() {
   constexpr std::chrono::milliseconds kAhead(5);
   auto const rows = std::make_shared<Rows>();
-  SQLRETURN const result = mConnection->Await([=, handle = mHandle, columns = mColumns] {
+  SQLRETURN const result = Await([=, handle = mHandle, columns = mColumns] {
     return FetchRows(handle, columns, *rows, Clock::now() + kAhead);
   });
   if (mConnection->mHandle) mRows = std::move(*rows);  // else the driver goes on with them
@@ -539,8 +544,8 @@ DBError ODBCQuery::Restart(unistring const& statement) {
         mHandle && mColumnCount > 0 && mConnection->mHandle && mOpening == mConnection->mOpening;
     if ((isOpen || mIsWhole) && !mHasFetched) return 0;
     if (isOpen && mIsScrollable) {
-      SQLRETURN const result = mConnection->Await(
-          [statement = mHandle] { return SQLFetchScroll(statement, SQL_FETCH_ABSOLUTE, 0); });
+      SQLRETURN const result =
+          Await([statement = mHandle] { return SQLFetchScroll(statement, SQL_FETCH_ABSOLUTE, 0); });
       mRows.clear();
       mIsWhole = false;
       mFetchError = 0;

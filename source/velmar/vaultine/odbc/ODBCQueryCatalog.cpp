@@ -102,7 +102,7 @@ unistring QuoteForMySQL(unistring const& name) {
 
 DBError ODBCQuery::AskCatalog(std::function<short(void*)> const& function) {
   return Execute([&](bool& hasRun) -> DBError {
-    hasRun = SQL_SUCCEEDED(mConnection->Await([=, statement = mHandle] { return function(statement); }));
+    hasRun = SQL_SUCCEEDED(Await([=, statement = mHandle] { return function(statement); }));
     return hasRun ? SetupColumns(true) : GetError();
   });
 }
