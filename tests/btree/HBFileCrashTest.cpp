@@ -307,6 +307,25 @@ TEST(HBFileCrashTest, GoesOnAfterAFailedRead) {
   }
 }
 
+// Files that were changed together with a replaced one go on without it.
+TEST(HBFileCrashTest, AHeaderThatCannotBeReadIsNotTakenForThatOfABackup) {
+  struct Watch : FileWatcher {
+    Watch() { sWatcher = this; }
+    ~Watch() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int, std::int64_t offset, std::size_t&) override {
+      return operation == kRead && offset < 4096 ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+  };
+  TreeFile file;
+  HBPosition root;
+  ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
+  ASSERT_EQ(file->Flush(), 0);
+  TakeStep(root, 501);
+  Watch const watch;
+  EXPECT_EQ(file->Flush(), 0);
+}
+
 // Behind the longest names there is no room for those of a journal, and in some folders only their owner may make files.
 TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
   int flushed = -1;
@@ -1469,6 +1488,70 @@ TEST(HBFileCrashTest, ABackupThatIsCopiedIntoAnOpenFileStaysWhole) {
               }),
               0);
   }
+}
+
+// Whoever copies it empties the file first. A page that is written at that very moment may take the place of one of the backup's, and then
+// nobody takes that for whole.
+TEST(HBFileCrashTest, ABackupThatIsCopiedIntoAFileAmidAFlushStaysWhole) {
+  struct Copier : FileWatcher {
+    Copier(int after, UniversalPath const& file, std::string begin)
+        : left(after), path(file), copy(std::move(begin)) {
+      sWatcher = this;
+    }
+    ~Copier() override { WatchedCall::EndWatch(); }
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation == kWrite && left-- == 0) std::ofstream(path.StdioPath(), std::ios::binary) << copy;
+      return 0;
+    }
+    void After(Operation, int) override {}
+    int left;
+    UniversalPath const path;
+    std::string const copy;
+  };
+  ASSERT_EQ(RunInChild([] {
+              TestFolder const folder;
+              UniversalPath const path = folder.Get("list.jkd12");
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t step = 1; step <= 500; ++step) TakeStep(root, step);
+              if (file.Close() != 0) return 2;
+              std::string const backup = ReadFile(path);
+              int mixed = 0;
+              for (std::size_t const atOnce : {std::size_t{0}, backup.size() / 2, backup.size()}) {
+                for (int after = 0;; ++after) {
+                  if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                  root.SetAnchorToRoot(&file);
+                  for (std::uint32_t step = 501; step <= 1000; ++step) TakeStep(root, step);
+                  if (file.Flush() != 0) return 4;
+                  for (std::uint32_t step = 1001; step <= 2000; ++step) TakeStep(root, step);
+                  Copier copier(after, path, backup.substr(0, atOnce));
+                  static_cast<void>(file.Flush());
+                  WatchedCall::EndWatch();
+                  bool const isOver = copier.left >= 0;
+                  if (file.Close() != 0 && isOver) return 5;
+                  if (isOver) break;
+                  std::fstream rest(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary);
+                  rest.seekp(static_cast<std::streamoff>(atOnce)) << backup.substr(atOnce);
+                  rest.close();
+                  bool const isMixed = !ReadFile(path).substr(4096).starts_with(backup.substr(4096));
+                  mixed += isMixed;
+                  Error const error = file.Open(File::kPermissionReadWrite);
+                  std::string const fault = error == 0 ? Check(file, 500) : std::string();
+                  static_cast<void>(file.Close());
+                  if (error != (isMixed ? kErrorNeedsRecovery : 0) || !fault.empty()) {
+                    std::printf("%zu bytes after %d writes: %d, mixed %d, %s\n", atOnce, after,
+                                error.GetCode(), isMixed, fault.c_str());
+                    return 6;
+                  }
+                  std::ofstream(path.StdioPath(), std::ios::binary) << backup;
+                }
+                std::ofstream(path.StdioPath(), std::ios::binary) << backup;
+              }
+              return mixed > 0 ? 0 : 7;
+            }),
+            0);
 }
 
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalCannotBeOpenedAtOnce) {

@@ -177,7 +177,7 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
   if (permission != kPermissionProbe && !keyMissing) FlushJournalFile::FollowDisk(*this);
   if (clean && permission != kPermissionProbe && !keyMissing) {
     bool hasMore = false;
-    Error error = HFlushJournal::FindRest(*this, writes, hasMore);
+    Error error = HFlushJournal::FindRest(*this, writes, insists, hasMore);
     if (hasMore) error = WriteCleanCloseAndSCN(false);
     if (hasMore && error == 0) error = File::Flush(false);
     if (error != 0) return error;

@@ -18,6 +18,7 @@
 #include "vaultine/storage/FourKBuffer.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBTree.h"
@@ -79,9 +80,19 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
+// Somebody has begun to copy a backup into the open file, whose pages don't fit those of this. The next opening has that as it is.
+static bool IsReplaced(HBFile const& file) {
+  unsigned char header[HBFileHeader::kCleanCloseAt + 1];
+  std::uint32_t count = 0;
+  Error const error = file.Read(header, sizeof header, 0, count);
+  if (error != 0) return error == kErrorEndOfFile;  // a disk that fails has replaced nothing
+  return header[HBFileHeader::kFormatAt] == 0 || header[HBFileHeader::kCleanCloseAt] != 0;
+}
+
 Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                              std::uint32_t count) {
   Error error = file.DoFirstWrite();
+  if (error == 0 && IsReplaced(file)) error = kErrorDoesNotExist;
   if (error == 0) error = file.WritePages(blocks, firstPage, count);
   if (error != 0) {
     DebugPrint(2) << "***FlushFrameToFile error: " << error.GetCode() << ", pageNum: " << firstPage
@@ -510,17 +521,12 @@ Error HCacheMgr::Flush::Mark() {
     mFile.mPagesToFlush = 0;
     return 0;
   }
-  // Somebody has copied a backup into the open file, whose pages don't fit these. The next opening has that as it is.
-  if (!mIsAtRest && mFile.DidFirstWrite() && mFile.ReadCleanCloseAndSCN() != 0) {
-    mFile.ForceClose(kErrorDoesNotExist);
-    mFile.mPagesToFlush = 0;
-    return kErrorDoesNotExist;
-  }
   std::uint32_t before = 0;
   Error error = mIsAtRest ? Error(0) : mFile.DoFirstWrite();
   // Nothing is written yet, so that a fault which passes costs nothing.
   if (error != 0 && error != kErrorDiskFull) error = mFile.DoFirstWrite();
   if (error == 0) error = mFile.GetPagedEOF(before, HPage::kBlockSize);
+  if (error == 0 && !mIsAtRest && IsReplaced(mFile)) error = kErrorDoesNotExist;
   if (error == 0) error = mJournal.ComeBack();
   if (error == kErrorDiskFull) {
     for (HBFile::ChangedPage const& changed : mPages) mFile.NoteChangedFrame(changed.frame);
@@ -619,6 +625,7 @@ Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
       mJournal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
         return WriteBlocks(mFile, blocks, firstPage, count);
       });
+  if (error == 0 && IsReplaced(mFile)) error = kErrorDoesNotExist;
   if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
   if (error == 0) mJournal.SetEndAtRest(0);
   return error == 0 ? mFile.File::Flush(false) : error;

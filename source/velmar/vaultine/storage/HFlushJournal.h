@@ -153,7 +153,7 @@ public:
   static Error Settle(HBFile& file, bool closedCleanly, bool writes, bool insists, HBLoggedOpening& logged);
   // Before that: a file that looks cleanly closed may have been paused when its process was killed, and has
   // more here. Once it has lost that mark it is one like others.
-  static Error FindRest(HBFile const& file, bool writes, bool& isThere);
+  static Error FindRest(HBFile& file, bool writes, bool insists, bool& isThere);
   // Puts pages from the log into the file as one step, which the next opening ends if this is broken off.
   // They are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;

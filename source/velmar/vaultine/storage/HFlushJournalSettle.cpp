@@ -281,6 +281,21 @@ Error WithoutJournal(HBFile const& file) {
   return kErrorNeedsRecovery;
 }
 
+// Somebody has copied a backup into the open file, which may have been about to write a page at that moment. One behind the end of the
+// backup does no harm. Another one has taken the place of its own, and the backup has to be copied once more.
+Error FreeFromFlush(HBFile& file, File const& journal, bool writes) {
+  unsigned char closed[8];
+  Broken broken;
+  Error error = ReadState(journal, 0, broken);
+  if (error == 0 && writes) error = CutToLastPage(file);
+  if (error == 0 && !ReadWhole(file, closed, sizeof closed, HBFileHeader::kSCNAt)) error = kErrorReadWrite;
+  for (std::size_t i = 0; i < broken.table.size() && error == 0; i += 16) {
+    std::uint32_t const page = GetBig32(&broken.table[i]);
+    if (HFlushJournal::FindNewestChange(file, page, page + 1) > GetBig64(closed)) error = kErrorNeedsRecovery;
+  }
+  return error;
+}
+
 }  // namespace
 
 std::uint64_t HFlushJournal::FindNewestChange(HBFile const& file, std::uint32_t begin, std::uint32_t end) {
@@ -302,7 +317,7 @@ void HFlushJournal::MakeWayFor(HBFile const& file) { MakeWay(JournalPath(file), 
 Error HFlushJournal::DeleteFollowed(HBFile& file) { return DiscardJournals(file); }
 
 // A pause may just have been over, and the file about to name the opening that its journal names already.
-Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
+Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isThere) {
   if (!JournalPath(file).Exists() && !WasMovedSinceWritten(file)) return 0;
   File journal(FindJournal(file));
   // Behind the longest names there is no room for that of a journal.
@@ -310,8 +325,10 @@ Error HFlushJournal::FindRest(HBFile const& file, bool writes, bool& isThere) {
   Error error = journal.Open(File::kPermissionProbe);
   if (error != 0) return error == kErrorDoesNotExist ? Error(0) : error;
   if (!IsOfRest(journal, file)) {
+    if (ReadOwner(journal.GetPath()) != file.GetFileIdentifier()) return 0;
+    if (error = FreeFromFlush(file, journal, writes); error != 0 && !insists) return error;
     // Under a former name of the file the next opening could take it for its own.
-    if (writes && ReadOwner(journal.GetPath()) == file.GetFileIdentifier()) Discard(journal.GetPath());
+    if (writes) Discard(journal.GetPath());
     return 0;
   }
   if (!writes) return kErrorPermission;
