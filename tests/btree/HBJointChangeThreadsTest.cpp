@@ -860,6 +860,26 @@ TEST(HBJointChangeThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
   }
 }
 
+TEST(HBJointChangeThreadsTest, ABackupThatTakesThePlaceOfOneTakesNothingFromTheOthers) {
+  JointFiles files;
+  files.Put(1);
+  files.Close();
+  EXPECT_EQ(files.OpenAndCount(0), 1);
+  std::string const path = files[0].GetPath().StdioPath();
+  std::filesystem::copy_file(path, path + "-backup");
+  files.Put(2);
+  ASSERT_EQ(files[0].Flush(), 0);
+  files.Put(3);
+  std::filesystem::copy_file(path + "-backup", path, std::filesystem::copy_options::overwrite_existing);
+  EXPECT_EQ(files[0].Flush(), kErrorDoesNotExist);
+  EXPECT_EQ(files[1].Flush(), 0);
+  for (std::size_t const i : {1, 2}) {
+    EXPECT_EQ(files[i].Close(), 0);
+    EXPECT_EQ(files[i].Open(File::kPermissionReadWrite), 0);
+    EXPECT_TRUE(HBPosition(&files[i], KNull).NodeExists(HBInt32Key(3)));
+  }
+}
+
 // Such as a network drive that is gone.
 TEST(HBJointChangeThreadsTest, ADiskThatFailsTakesNothingFromOthers) {
   for (bool const isMet : {false, true}) {  // by the flush

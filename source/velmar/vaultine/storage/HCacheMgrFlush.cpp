@@ -252,9 +252,11 @@ private:
   HFrame* Pin(HBFile::ChangedPage const& changed) {
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
-  // Since its last flush. No log has what several files have in common.
+  // Since its last flush. No log has what several files have in common. What a backup has taken the place of is gone in any case.
   bool HasLostChanges() const {
-    return !mFile.IsOpen() && mFile.mForcedBy != 0 && !mJournal.HasSaved(mFile.GetSCN());
+    std::int32_t const reason = mFile.mForcedBy;
+    return !mFile.IsOpen() && reason != 0 && reason != kErrorDoesNotExist &&
+           !mJournal.HasSaved(mFile.GetSCN());
   }
   bool MayTakeOthers() const;
   bool GrabWithOthers();
