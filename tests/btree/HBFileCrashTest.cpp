@@ -1373,6 +1373,40 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
   }
 }
 
+// Somebody cleans up beside them, and makes a journal empty before he deletes it.
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalIsDeletedBeforeTheyAreKilled) {
+  for (bool const isAmidPause : {false, true}) {
+    SCOPED_TRACE(isAmidPause);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("paused.jkd12");
+    std::string const journal = path.StdioPath() + ".flush";
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.CreateOpen() != 0) return 1;
+                HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+                HBPosition root(&file, KNull);
+                for (std::uint32_t step = 1; step <= 100; ++step) TakeStep(root, step);
+                if (file.Pause() != 0) return 2;
+                if (!isAmidPause) {
+                  file.Resume();
+                  std::filesystem::resize_file(journal, 0);
+                  if (!std::filesystem::remove(journal) || file.Pause() != 0) return 3;
+                }
+                for (std::uint32_t step = 101; step <= 200; ++step) TakeStep(root, step);
+                if (file.Flush() != kErrorRetry) return 4;
+                if (isAmidPause && (!std::filesystem::remove(journal) || file.Flush() != kErrorRetry))
+                  return 5;
+                ::_exit(0);
+              }),
+              0);
+    if (File(path).GetIdentifierOnDisk() != 0) {  // the disk may be mounted anew
+      std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);
+      EXPECT_TRUE(file.seekp(48).write("Disk 259", 8).flush());
+    }
+    EXPECT_EQ(CheckInChild(path, 200), 0);
+  }
+}
+
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilledAsTheyGoOn) {
   int answer = -1;
   for (int after = 0; answer != 0; ++after) {

@@ -92,10 +92,10 @@ Error HFlushJournal::ComeBack() {
     std::lock_guard const lock(mMutex);
     if (!mFile || (!IsDeleted() && !IsEmptied()) || mDatabase.GetHardLinkCount() == 0) return 0;
     mRoom = 0;
+    bool const hasFirstBlock = WriteFirstBlock(*mFile);
     if (!IsDeleted()) {
-      bool const hasAll = HasAllPages(*mFile);
-      if (WriteFirstBlock(*mFile) && WriteState(*mFile, kIdle)) static_cast<void>(mFile->Flush(false));
-      return hasAll ? 0 : kErrorReadWrite;
+      if (hasFirstBlock && WriteState(*mFile, kIdle)) static_cast<void>(mFile->Flush(false));
+      return HasAllPages(*mFile) ? 0 : kErrorReadWrite;
     }
     if (mCount == 0 && mUnderWay == 0 && !mHasRest) static_cast<void>(mFile->SetEOF(kBlock));
   }

@@ -43,7 +43,8 @@ public:
   void Forget(std::uint32_t page);  // no flush under way may need it
   void ForgetAll();
   bool HasPagesAside() const noexcept { return mAsideCount.load(std::memory_order_relaxed) != 0; }
-  bool HasNewsAside() const noexcept { return mHasNewsAside || mWaitsWithOthers; }
+  // That the next opening wouldn't find: also all of them, when somebody has deleted this.
+  bool HasNewsAside() const { return mHasNewsAside || mWaitsWithOthers || (mHasRest && IsDeleted()); }
 
   // The changes of the file are logged from now on, and the next opening will look for them there. False when
   // that can't be written down. Once the log has been given up, the next flush says so at its end: until then
