@@ -233,6 +233,43 @@ TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
             0);
 }
 
+TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
+  struct Watch : FileWatcher {
+    // The last page has been written by then, and no other.
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      constexpr std::int64_t kRoot = 4096;
+      if (operation == kWrite && offset == kRoot &&
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).extension() ==
+              ".jkd12")
+        ::raise(SIGKILL);
+      return 0;
+    }
+    void After(Operation, int) override {}
+  } watch;
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("half.jkd12");
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.CreateOpen() != 0) return 1;
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              HBPosition root(&file, KNull);
+              for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+              if (file.Close() != 0 || file.Open(File::kPermissionReadWrite) != 0) return 2;
+              root.SetAnchorToRoot(&file);
+              for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+              FileWatcher::sWatcher = &watch;
+              return file.Flush() == 0 ? 3 : 4;
+            }),
+            -1);
+  std::fstream journal(path.StdioPath() + ".flush", std::ios::binary | std::ios::in | std::ios::out);
+  char byte = 0;
+  ASSERT_TRUE(journal.seekg(5000).get(byte));
+  ASSERT_TRUE(journal.seekp(5000).put(static_cast<char>(~byte)).flush());
+  EXPECT_EQ(RunInChild([&] { return HBFile(path).Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
+  ASSERT_TRUE(journal.seekp(5000).put(byte).flush());
+  EXPECT_EQ(CheckInChild(path, 800), 0);
+}
+
 // 400 steps are on the disk then, and 100 more in memory alone.
 void TakeStepsAndOpenAgain(TreeFile& file, HBPosition& root) {
   HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);

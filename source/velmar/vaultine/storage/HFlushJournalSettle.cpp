@@ -128,6 +128,17 @@ bool HasPage(Broken const& broken, std::uint32_t page) {
   return false;
 }
 
+// Whether some pages of the flush have taken their places in the database, and others have not.
+bool HasHalf(HBFile const& file, Broken const& broken) {
+  unsigned char block[kBlock];
+  std::size_t taken = 0;
+  for (std::size_t i = 0; i < broken.table.size(); i += 16) {
+    taken += ReadWhole(file, block, kBlock, file.GetPageOffset(GetBig32(&broken.table[i]))) &&
+             CheckSum(0, block, kBlock) == GetBig64(&broken.table[i + 8]);
+  }
+  return taken != 0 && taken < broken.table.size() / 16;
+}
+
 // Whether it is still the database that the journal was written for, and not another copy in its place. All
 // of it was on the disk before each flush, so that a single page tells of an older one. Only the flush that
 // was broken off can have cut that page off, or left half of it, which then can't be decrypted.
@@ -217,6 +228,9 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
                            : Error(kErrorDamaged);
   if (damage != 0 && damage != kErrorDamaged && !insists) return damage;
   if (damage != 0) {
+    // The disk had all of it before the first page took its place: no power cut has spoilt that. What a logged
+    // database lacks is in its log.
+    if (broken.opening == 0 && !insists && HasHalf(file, broken)) return kErrorNeedsRecovery;
     broken.table.clear();
     return broken.state == kIdle ? Error(0) : CutToLastPage(file);
   }
