@@ -134,6 +134,18 @@ TEST_F(ReconnectTest, GoesToWhomStandsBy) {
   EXPECT_EQ(MakeNetAddressFromPath(remote->GetUniversalPath()), address);
 }
 
+// An application has made another session when its host was lost, and still has windows of the former one.
+TEST_F(ReconnectTest, LeavesTheFilesOfOtherSessionsAlone) {
+  std::shared_ptr<DBFileUser> left;
+  {
+    DBSession former(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(former.OpenFileUser(left, path), 0);
+    EXPECT_EQ(hers.ReconnectFile(*left), 100);
+  }
+  EXPECT_EQ(hers.ReconnectFile(*left), 100);
+  EXPECT_FALSE(left->IsOpen());
+}
+
 // Nothing else than the list has come from there that could be compared.
 TEST_F(ReconnectTest, HasListsOfValuesAsTheyAreByNow) {
   InstallFinds();

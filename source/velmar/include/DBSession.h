@@ -147,9 +147,9 @@ public:
                           RCConnectionPtr& connection, bool permitsAnyCertificate = false);
 
   // Opens the file again after its host was lost, there or at one that stands by for him, and logs its users in as before. 802:
-  // nobody answers; 100: the host has another file in its place (20404), or nothing is open; 212: its account is another
-  // one now, or somebody else has come by it; 20409: what was here of it has been closed by a full disk, and only a new opening
-  // helps; others are those of a login.
+  // nobody answers; 100: the host has another file in its place (20404), nothing is open, or another session has opened it; 212: its account
+  // is another one now, or somebody else has come by it; 20409: what was here of it has been closed by a full disk, and only a new
+  // opening helps; others are those of a login.
   virtual DBError ReconnectFile(DBFileUser& fileUser);
   // True: files of others are opened over encrypted connections alone, or from hosts for which somebody has accepted that there are
   // none. Else that is so only where the process had an encrypted one last.

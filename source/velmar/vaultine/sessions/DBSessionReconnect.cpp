@@ -34,7 +34,8 @@ bool IsAboutPassword(DBError const& error) {
 
 DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   DBHost* const host = fileUser.GetHost();
-  if (!host) return kErrorFileClosed;
+  // An application may have a window on it for longer than its session lasts, and that one would be asked for all that follows.
+  if (!host || !fileUser.HasSession() || &fileUser.GetSession() != this) return kErrorFileClosed;
   // The session's login may be somebody else's by now, who has opened the file since. That one lets nobody in again.
   std::shared_ptr<DBFileUser> const now = fileUser.GetMainFile()->GetFileUserBySession(this);
   if (now && now.get() != &fileUser &&
