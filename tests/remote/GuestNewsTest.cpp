@@ -126,6 +126,48 @@ TEST_F(GuestNewsThreadsTest, WhoAsksSeesWhatWasCommittedBefore) {
   RCConnection::SetBackChannelCallback(sFollow);
 }
 
+struct ListeningRules final : RCCallRules {
+  bool MayPerform(RCTransaction const& call) override {
+    constexpr int kHearNews = 84;
+    if (call.GetOpCode() == kHearNews) isAsked = true;
+    return usual.MayPerform(call);
+  }
+  void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+    usual.PerformAs(call, perform);
+  }
+  void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+  HostRules usual;
+  std::atomic<bool> isAsked{false};
+};
+
+// What he knows of one table is half of a commit until he has heard of the others.
+TEST_F(GuestNewsThreadsTest, WhoAsksAmidACommitHearsOfAllItsTables) {
+  constexpr int kTimes = 20;
+  static ListeningRules rules;
+  RCNetworkStack::Get().SetCallRules(&rules);
+  ASSERT_EQ(GetOrders(*remote).size(), 2u);
+  DBNotifyLists changes;
+  changes.Add(1, 1, kRecordsChanged);
+  DBTableChanges const& heard = remote->GetMainFile()->GetTableChanges(orders);
+  for (int i = 0; i < kTimes; ++i) {
+    std::uint64_t const before = heard.GetCommitCount();
+    std::uint64_t after = 0;
+    std::thread asking;
+    {
+      LockMutex const telling(file->GetMainFile()->GetTellingMutex());
+      rules.isAsked = false;
+      asking = std::thread([&] {
+        remote->GetHost()->TakeNews();
+        after = heard.GetCommitCount();
+      });
+      EXPECT_TRUE(WaitFor([] { return rules.isAsked.load(); }));
+      file->GetMainFile()->GetTableChanges(orders).Add(0, changes);
+    }
+    asking.join();
+    EXPECT_EQ(after, before + 1);
+  }
+}
+
 std::atomic<bool> sHasTaken{false};
 
 // Somebody edits definitions here, and has the copy for himself. A host that had to wait for him would take his guest for lost.

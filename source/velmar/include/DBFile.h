@@ -106,6 +106,7 @@ public:
 
   virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
+  Mutex& GetTellingMutex() noexcept { return mTellingMutex; }  // held while a commit tells it, table by table
   virtual DBTableFacts& GetTableFacts(HBSerialKey<5> const& table);      // what each commit asks
   virtual DBValueListCache& GetValueListCache() noexcept { return *mValueLists; }
   virtual std::shared_ptr<DBContainerUses> const& GetContainerUses() noexcept { return mContainerUses; }
@@ -255,6 +256,7 @@ private:
   std::uint64_t mIncarnationId = 0;
   std::uint64_t mIdentifier = 0;
   std::uint32_t const mSessionId;
+  Mutex mTellingMutex;
   mutable Mutex mMasterListsMutex;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRidList>> mMasterLists;
   std::map<HBSerialKey<5>, std::unique_ptr<DBRowLocks>> mRowLocks;

@@ -364,6 +364,7 @@ DBError DBTransaction::File::WriteTable(HBSerialKey<5> const& key, Table& table)
 // there is news.
 void DBTransaction::TellOthers(File& file) {
   bool hasListeners = false;
+  LockMutex const telling(file.fileUser->GetMainFile()->GetTellingMutex());
   for (auto& [key, table] : file.tables) {
     if (table.proxy->HasOwnRecords()) continue;
     DBTableChanges& others = file.fileUser->GetMainFile()->GetTableChanges(key);

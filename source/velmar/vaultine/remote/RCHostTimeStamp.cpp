@@ -73,6 +73,8 @@ std::uint32_t RCGetCalcGuestCount::Call(DBFileUser const& fileUser) {
 }
 bool RCGetCalcGuestCount::Perform() {
   auto const file = PopFile(*this);
+  // He may have heard already what a commit did to one of its tables, and asks whether that was all.
+  if (file && file->HasFile()) LockMutex const whole(file->GetMainFile()->GetTellingMutex());
   HostRules::TellNews(GetConnection());
   ResetPerformPush();
   Push(std::uint8_t{file && file->HasFile() && PausingThreads::HaveAny(*file->GetMainFile())});
