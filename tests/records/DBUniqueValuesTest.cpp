@@ -8,7 +8,10 @@
 #include "DBIndexTree.h"
 #include "Shop.h"
 #include "TempTable.h"
+#include "support/Digits.h"
 #include "vaultine/records/DBUniqueValues.h"
+#include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HCacheMgr.h"
 
 namespace Velmar {
 namespace {
@@ -101,6 +104,32 @@ TEST_F(DBUniqueValuesTest, OthersStoreLongTextsThatBeginLikeOneOfACommit) {
   ASSERT_EQ(values.Check(cursor, FieldOf(cursor, u"Code"), value), 0);
   values.Lend();
   EXPECT_EQ(Add(folder + u"B"), 0);
+}
+
+// Else an import of many would read them with each of its own as long as anybody works in the file.
+TEST_F(DBUniqueValuesTest, ReadsLongTextsOnceWhateverOthersStore) {
+  constexpr int kTexts = 300;
+  unistring const folder(300, u'x');
+  DBTransaction transaction;
+  for (int i = 0; i < kTexts; ++i) ASSERT_EQ(Enter(transaction, *file, folder + ToDigits(i)), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  DBRecordCursor const cursor(*file, orders);
+  DBRecordCursor other(*file, AddTable(u"Others"));
+  DBUniqueValues values(transaction, true);
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  cache.SetStatsGathering(true);
+  StatsItem<2> pages;
+  for (char16_t const* const name : {u"A", u"B"}) {
+    DBTransaction his;
+    ASSERT_EQ(other.Create(his), 0);
+    ASSERT_EQ(his.Commit(), 0);
+    DBData value;
+    ASSERT_EQ(value.SetAsText(folder + name, file->GetLocale()), 0);
+    cache.GetAndResetCacheHitStatsInfo(pages);
+    EXPECT_EQ(values.Check(cursor, FieldOf(cursor, u"Code"), value), 0);
+  }
+  cache.GetAndResetCacheHitStatsInfo(pages);
+  EXPECT_LT(pages[0] + pages[1], kTexts / 2);
 }
 
 // Another one may have got it by then.

@@ -190,6 +190,11 @@ struct DBUniqueValues::Lent {
   HBSerialKey<5> field;
   RowsByKey const* values;
 
+  bool IsOf(DBRecordCursor const& cursor, DBField const& wanted) const {
+    return file == cursor.GetRecordFileUser().GetMainFile() && table == cursor.GetBaseTableKey() &&
+           field == wanted.GetKey();
+  }
+
   // Threads that commit while the process ends still need them.
   static inline std::mutex sMutex;
   static inline std::condition_variable& sChanged = *new std::condition_variable;
@@ -227,11 +232,9 @@ void DBUniqueValues::Lend() {
 bool DBUniqueValues::AwaitLent(DBRecordCursor const& cursor, DBField const& field,
                                std::string const& identity) {
   constexpr std::chrono::seconds kMostWait(1);
-  DBFile const* const file = cursor.GetRecordFileUser().GetMainFile();
   auto const isFree = [&] {
     return std::none_of(Lent::sAll.begin(), Lent::sAll.end(), [&](Lent const& lent) {
-      return lent.file == file && lent.table == cursor.GetBaseTableKey() && lent.field == field.GetKey() &&
-             lent.values->contains(identity);
+      return lent.IsOf(cursor, field) && lent.values->contains(identity);
     });
   };
   std::unique_lock lock(Lent::sMutex);
@@ -364,13 +367,18 @@ bool DBUniqueValues::HasValue(DBRecordCursor const& record, DBField const& field
   });
 }
 
-// While the index is kept, only those who had lent their values add some.
+// While the index is kept, only those who had lent their values add some, and then they are fewer.
 DBUniqueValues::RowsByKey const& DBUniqueValues::ReadLongTexts(DBRecordCursor const& cursor,
                                                                DBField const& field, HBAbstractKey const& key,
                                                                Index& index) {
-  std::uint64_t const returns = sReturns;
+  auto const countLent = [&] {
+    std::lock_guard const lock(Lent::sMutex);
+    return std::count_if(Lent::sAll.begin(), Lent::sAll.end(),
+                         [&](Lent const& lent) { return lent.IsOf(cursor, field); });
+  };
+  std::ptrdiff_t const lent = countLent();
   LongTexts& texts = index.longTexts[GetBytes(key)];
-  if (texts.returns == returns) return texts.rows;
+  if (texts.lent == lent) return texts.rows;
   RowsByKey read;
   DBRecordCursor record(cursor);
   record.SetAccessFlags(kAsEngine | DBCursor::kInFile);
@@ -385,7 +393,7 @@ DBUniqueValues::RowsByKey const& DBUniqueValues::ReadLongTexts(DBRecordCursor co
       });
     }
   }
-  texts = {returns, std::move(read)};
+  texts = {lent, std::move(read)};
   return texts.rows;
 }
 

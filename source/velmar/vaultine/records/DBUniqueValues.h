@@ -70,7 +70,7 @@ private:
   using RowsByKey = std::unordered_multimap<std::string, std::uint64_t>;
   // Stored rows that have one key, by identity: paths may begin with the same folder, and each import has many of them.
   struct LongTexts {
-    std::uint64_t returns = ~std::uint64_t{0};  // of lent values, before they were read
+    std::ptrdiff_t lent = -1;  // so many had lent values of the field before they were read
     RowsByKey rows;
   };
   struct Index {
