@@ -11,6 +11,7 @@
 #include "DBIndexRange.h"
 #include "DBMetaTree.h"
 #include "support/Digits.h"
+#include "support/Machine.h"
 #include "support/Task.h"
 #include "vaultine/index/DBIndexBuild.h"
 #include "vaultine/index/DBIndexEntries.h"
@@ -170,15 +171,20 @@ TEST_F(DBIndexTreeTest, ManyRecordsAreFiledAtOnce) {
     expected[name].insert(cursor.GetRowKey().GetValue());
   }
   ASSERT_EQ(transaction.Commit(), 0);
-  ASSERT_EQ(Build(0b0011), 0);
   std::multiset<Rows> rows;
   for (auto const& [name, some] : expected) rows.insert(some);
-  std::multiset<Rows> found;
-  for (auto const& [key, some] : GetEntries(Index(), DBIndexTree::kByValue)) found.insert(some);
-  EXPECT_TRUE(found == rows);
-  EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByValue),
-            std::pair(std::int64_t{kRecords}, static_cast<std::int64_t>(expected.size())));
-  EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByWord).first, kRecords + (kRecords + 2) / 3);
+  constexpr std::size_t kSmall = 20'000;  // a machine on which they are filed bit by bit
+  for (std::size_t const memory : {std::size_t{SIZE_MAX}, kSmall}) {
+    Machine::sMemoryForWork = memory;
+    ASSERT_EQ(Build(0b0011), 0);
+    std::multiset<Rows> found;
+    for (auto const& [key, some] : GetEntries(Index(), DBIndexTree::kByValue)) found.insert(some);
+    EXPECT_TRUE(found == rows);
+    EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByValue),
+              std::pair(std::int64_t{kRecords}, static_cast<std::int64_t>(expected.size())));
+    EXPECT_EQ(GetCounts(Index(), DBIndexTree::kByWord).first, kRecords + (kRecords + 2) / 3);
+  }
+  Machine::sMemoryForWork = SIZE_MAX;
   EXPECT_EQ(file->GetMainFile()->Verify(nullptr), 0);
 }
 

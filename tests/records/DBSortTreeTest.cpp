@@ -12,6 +12,7 @@
 #include "DBTaskKind.h"
 #include "DBValueList.h"
 #include "Shop.h"
+#include "support/Machine.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 
@@ -569,6 +570,9 @@ TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   };
   std::sort(rows.begin(), rows.end(), isBefore);
   ASSERT_EQ(GetRows(tree), rows);
+  Machine::sMemoryForWork = 20'000;  // a small machine, which brings them to the disk in parts
+  EXPECT_EQ(Sort(spec.GetEntries()), rows);
+  Machine::sMemoryForWork = SIZE_MAX;
 
   for (int i = 0; i < 500; ++i) {
     if (random() % 3 == 0) {  // where it doesn't belong, for a while

@@ -74,6 +74,13 @@ TEST(MachineTest, AServiceHasWhatItsGroupsAllow) {
   EXPECT_EQ(group.GetFreeMemory(), 50'000'000u);
 }
 
+// Who sorts a large table there would have the system end his program.
+TEST(MachineTest, SmallOnesLeaveOthersMemory) {
+  std::size_t const size = Machine::GetPhysicalMemorySize() << 20;
+  EXPECT_EQ(Machine::GetMemoryForWork(size), size / 8);
+  EXPECT_EQ(Machine::GetMemoryForWork(1), 1u);
+}
+
 TEST(ApplicationInfoTest, ATypeIsOneForTheProcess) {
   EXPECT_EQ(ApplicationInfo::GetApplicationType(), 100);
   ApplicationInfo::SetApplicationType(ApplicationInfo::kServer);

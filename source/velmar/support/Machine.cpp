@@ -75,6 +75,11 @@ std::uint64_t Machine::GetAvailableMemorySize() noexcept {
   return Limit(available << 10, [](ControlGroup const& group) { return group.GetFreeMemory(); }) >> 20;
 }
 
+std::size_t Machine::GetMemoryForWork(std::size_t most) noexcept {
+  static std::size_t const part = (GetPhysicalMemorySize() << 20) / 8;
+  return std::min({most, sMemoryForWork.load(), part != 0 ? part : most});
+}
+
 std::uint32_t Machine::GetProcessID() noexcept { return static_cast<std::uint32_t>(getpid()); }
 
 unistring Machine::GetOSShortVersion() {

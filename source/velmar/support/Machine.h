@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -15,6 +17,9 @@ public:
   static int GetProcessorCount() noexcept;
   static std::uint64_t GetPhysicalMemorySize() noexcept;  // in megabytes; 0 when unknown
   static std::uint64_t GetAvailableMemorySize() noexcept;
+  // In bytes, for work that goes on with any amount, such as a sort: on small machines less than the most that it can use.
+  static std::size_t GetMemoryForWork(std::size_t most) noexcept;
+  static inline std::atomic<std::size_t> sMemoryForWork{SIZE_MAX};  // tests give it less
   static std::uint32_t GetProcessID() noexcept;
   static unistring GetOSShortVersion();
   static unistring GetAppArchitecture();

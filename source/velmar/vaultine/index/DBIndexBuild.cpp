@@ -230,7 +230,7 @@ private:
     DBIndexKeys keys(mKeys);
     DBTempDataPtr value;
     std::vector<std::uint64_t> rows;
-    while (parcel.GetMemory() < kMostMemory / mParcels.size() / static_cast<std::size_t>(mOthers.count)) {
+    while (parcel.GetMemory() < mMostInParcel) {
       TakeRows(rows);
       if (rows.empty()) break;
       reader.Read(rows);
@@ -399,6 +399,8 @@ private:
   DBIndexNotes* const mNotes;
   std::vector<EntryRange> mRanges;
   std::vector<DBIndexChanges> mParcels;
+  std::size_t const mMostInParcel =
+      Machine::GetMemoryForWork(kMostMemory) / mParcels.size() / static_cast<std::size_t>(mOthers.count);
   DBIndexCounts mCounts[DBIndexTree::kKinds];
 };
 

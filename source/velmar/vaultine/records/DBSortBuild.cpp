@@ -275,7 +275,7 @@ private:
 
   void Fill(Parcel& parcel) {
     std::vector<std::uint64_t> rows;
-    while (parcel.GetMemory() < kMostMemory / mParcels.size()) {
+    while (parcel.GetMemory() < mMostMemory / mParcels.size()) {
       rows.clear();
       {
         std::lock_guard const lock(mMutex);
@@ -356,6 +356,7 @@ private:
   DBSortTree& mTree;
   DBRidListIter mIterator;
   std::int64_t const mCount;
+  std::size_t const mMostMemory = Machine::GetMemoryForWork(kMostMemory);
   Task& mTask;
   Thread const& mOwner = *Thread::CurrentThread();
   std::mutex mMutex;
