@@ -1369,9 +1369,11 @@ bool TakeStepsInPause(HBFile& file) {
 
 // Others may be copying it from the disk, so that its journal has all of that. It is of no use for a copy, nor for one that is put back.
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
-  enum Fate { kStays, kIsRenamed, kIsMountedAnew, kIsCopied, kIsReplaced };
-  for (Fate const fate : {kStays, kIsRenamed, kIsMountedAnew, kIsCopied, kIsReplaced}) {
-    SCOPED_TRACE(fate);
+  enum Fate { kStays, kIsRenamed, kIsCopied, kIsReplaced };
+  for (int i = 0; i < 8; ++i) {
+    Fate const fate = static_cast<Fate>(i / 2);
+    bool const isMountedAnew = i % 2 != 0;
+    SCOPED_TRACE(testing::Message() << fate << ", mounted anew " << isMountedAnew);
     TestFolder const folder;
     UniversalPath const path = folder.Get("paused.jkd12");
     UniversalPath const other = folder.Get("other.jkd12");
@@ -1381,14 +1383,13 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilled) {
                 return 1;
               }),
               0);
-    if (fate == kIsRenamed) std::filesystem::rename(path.StdioPath(), other.StdioPath());
-    bool const isKnownAgain = File(path).GetIdentifierOnDisk() != 0;  // the disk tells when it was made
-    if (fate == kIsMountedAnew && !isKnownAgain) continue;
-    // The journal knows the file also by the number that the system has for its disk.
-    if (isKnownAgain && (fate == kIsMountedAnew || fate == kIsReplaced)) {
+    if (isMountedAnew) {
+      if (File(path).GetIdentifierOnDisk() == 0) continue;  // the disk doesn't tell when it was made
+      // The journal knows the file also by the number that the system has for its disk.
       std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
       ASSERT_TRUE(journal.seekp(48).write("Disk 259", 8).flush());
     }
+    if (fate == kIsRenamed) std::filesystem::rename(path.StdioPath(), other.StdioPath());
     if (fate >= kIsCopied) std::filesystem::copy_file(path.StdioPath(), other.StdioPath());
     if (fate == kIsReplaced)
       std::filesystem::copy_file(other.StdioPath(), path.StdioPath(),

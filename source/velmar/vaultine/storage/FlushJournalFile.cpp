@@ -89,17 +89,6 @@ void NoteNumberOnDisk(File& journal, File const& database) {
   static_cast<void>(WriteNumber(journal, kOnDiskAt, database.GetIdentifierOnDisk()));
 }
 
-void FollowDisk(File const& database) {
-  File journal(JournalPath(database));
-  unsigned char state[kStateSize];
-  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
-      GetBig64(state + 48) == database.GetFileIdentifier() || !IsOnItsDisk(journal, database) ||
-      IsOfStranger(journal.GetPath(), database))
-    return;
-  if (journal.Open(File::kPermissionReadWrite) == 0)
-    static_cast<void>(WriteNumber(journal, 48, database.GetFileIdentifier()));
-}
-
 bool WriteFormer(File& journal, Former const& former) {
   std::uint32_t written = 0;
   return journal.Write(former.data(), former.size(), kFormerAt, written) == 0 && written == former.size();
@@ -196,15 +185,24 @@ UniversalPath FindFile(Directory const& folder, std::uint64_t identifier) {
   return found;
 }
 
+// Whether a journal is that of a database whose disk has got another number. Then it has the present one from now on.
+bool FollowDisk(UniversalPath const& path, File const& database) {
+  File journal(path);
+  return journal.Open(File::kPermissionProbe) == 0 && IsOnItsDisk(journal, database) &&
+         !IsOfStranger(path, database) && journal.Open(File::kPermissionReadWrite) == 0 &&
+         WriteNumber(journal, 48, database.GetFileIdentifier()) == 0;
+}
+
 // The journal of a database, at the usual place or under another name beside it. Not valid without one.
 UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
   std::uint64_t const identifier = database.GetFileIdentifier();
   auto const belongs = [&](UniversalPath const& path) {
+    std::uint64_t const owner = ReadOwner(path);
+    if (owner == 0 || (owner != identifier && !FollowDisk(path, database))) return false;
     File journal(path);
     unsigned char state[kStateSize];
     // Only its own is locked for that moment: the databases of others may just be opening theirs.
-    return ReadOwner(path) == identifier && journal.Open(File::kPermissionRead) == 0 &&
-           ReadBlock(journal, state) &&
+    return journal.Open(File::kPermissionRead) == 0 && ReadBlock(journal, state) &&
            (IsOfLastOpening(GetBig64(state + 56), database) || IsOfRest(journal, database));
   };
   if (usual.Exists() && belongs(usual)) return usual;

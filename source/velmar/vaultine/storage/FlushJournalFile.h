@@ -127,10 +127,8 @@ std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // whether it has done so for the very one that lies there.
 Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
-// For a new journal, by which number the database is known when its disk gets another one; and before anybody
-// looks whose that is: it gets the database's present number.
+// For a new journal, by which number the database is known when its disk gets another one.
 void NoteNumberOnDisk(File& journal, File const& database);
-void FollowDisk(File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if
 // nobody commits that one.
 using Former = std::array<unsigned char, 48>;

@@ -8,7 +8,6 @@
 #include "support/Task.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/EngineEvents.h"
-#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBJointChange.h"
@@ -174,7 +173,6 @@ Error HBFile::Open(Permission permission) {
 Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) {
   bool clean = ReadCleanCloseAndSCN() != 0;
   bool const writes = permission != kPermissionRead;
-  if (permission != kPermissionProbe && !keyMissing) FlushJournalFile::FollowDisk(*this);
   if (clean && permission != kPermissionProbe && !keyMissing) {
     bool hasMore = false;
     Error error = HFlushJournal::FindRest(*this, writes, insists, hasMore);
