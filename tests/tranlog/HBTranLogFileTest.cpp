@@ -187,6 +187,22 @@ TEST_F(HBTranLogFileTest, AnEndThatCannotBeReadIsNotTakenForATornOne) {
   EXPECT_TRUE(reader.Scan(found));
 }
 
+// No record begins before the first segment, whatever the header says.
+TEST_F(HBTranLogFileTest, AHeaderThatLeadsNowhereIsDamaged) {
+  HBTranLogFile writer(mPath, kSize);
+  ASSERT_EQ(writer.OpenLog(true), HBTranLogFileStatus::kOpened);
+  HBTranLogRecord record = Image(1, 4096);
+  ASSERT_TRUE(writer.Put(record));
+  ASSERT_EQ(writer.Harden(), 0);
+  ASSERT_EQ(writer.CloseLog(), 0);
+  std::fstream(mPath.StdioPath(), std::ios::binary | std::ios::in | std::ios::out).seekp(14).write("\0\5", 2);
+  HBTranLogFile reader(mPath, 0);
+  ASSERT_EQ(reader.OpenToRead(), HBTranLogFileStatus::kOpened);
+  HBTranLogRecord found;
+  EXPECT_FALSE(reader.Scan(found));
+  EXPECT_TRUE(reader.IsDamaged());
+}
+
 // What has room by GetRoom fits, and a full file says so and keeps what it has.
 TEST_F(HBTranLogFileTest, AFullFileKeepsWhatItHas) {
   HBTranLogFile file(mPath, kSize);

@@ -249,7 +249,7 @@ Error HBTranLogFile::Harden(bool syncs) {
 // --- Reading -----------------------------------------------------------------------------------------------
 
 bool HBTranLogFile::LoadSegment(std::uint32_t segment) {
-  if (segment == mLoadedAt) return true;
+  if (mLoadedAt != 0 && segment == mLoadedAt) return true;
   mLoadedAt = 0;
   std::uint32_t count = 0;
   mLoaded.resize(kBlock);
