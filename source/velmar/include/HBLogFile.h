@@ -81,7 +81,8 @@ public:
   bool AddNewRecord(std::unique_ptr<HBLogRecord> record, bool keepsFile = true);
   // Whatever happens from now on, those that were added can be read.
   Error KeepRecords();
-  std::unique_ptr<HBLogRecord> GetNextLogRecord();  // null at the end, and at damage
+  // Null at the end, and at damage: then fewer have come than GetLogRecordCount, and a copy may have half of a change.
+  std::unique_ptr<HBLogRecord> GetNextLogRecord();
   Error UpdateHeaderToFile();
   Error ReadHeaderFromFile();
   void Dump();
