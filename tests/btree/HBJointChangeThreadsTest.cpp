@@ -80,12 +80,11 @@ public:
     UniversalPath path = GetPath(i);
     path.SetName(path.GetName() + u".flush");
     File journal(path);
-    unsigned char state[kStateSize];
+    Head head;
     unsigned char number[8];
-    if (journal.Open(File::kPermissionRead) != 0 || !ReadBlock(journal, state) ||
-        GetBig32(state + kStateAt) != kWaits)
+    if (journal.Open(File::kPermissionRead) != 0 || ReadHead(journal, head) != 0 || head.state != kWaits)
       return {};
-    std::uint32_t const block = GetBig32(state + 20) + CountTableBlocks(GetBig32(state + 16));
+    std::uint32_t const block = head.tableAt + CountTableBlocks(head.count);
     EXPECT_TRUE(ReadWhole(journal, number, sizeof number, std::int64_t{kBlock} * block + 16));
     return Directory::GetLastingDirectory().MakeUniversalPath(ToDigits(GetBig64(number)) + u".committed");
   }
@@ -96,9 +95,9 @@ public:
       UniversalPath path = GetPath(i);
       path.SetName(path.GetName() + u".flush");
       auto journal = std::make_unique<File>(path);
-      unsigned char state[FlushJournalFile::kStateSize];
-      if (journal->Open(File::kPermissionReadWrite) == 0 && FlushJournalFile::ReadBlock(*journal, state) &&
-          GetBig32(state + FlushJournalFile::kStateAt) == FlushJournalFile::kWaits)
+      FlushJournalFile::Head head;
+      if (journal->Open(File::kPermissionReadWrite) == 0 && FlushJournalFile::ReadHead(*journal, head) == 0 &&
+          head.state == FlushJournalFile::kWaits)
         used.push_back(std::move(journal));
     }
     return std::thread(

@@ -31,6 +31,33 @@ std::uint64_t ReadOpening(File const& database) {
 namespace {
 
 using Rest = std::array<unsigned char, 16>;
+using Former = std::array<unsigned char, 48>;
+using HeadBytes = std::array<unsigned char, kLastGroupAt>;
+
+HeadBytes ToBytes(Head const& head) {
+  HeadBytes bytes;
+  std::copy_n(kName, sizeof kName, bytes.begin());
+  PutBig32(&bytes[kStateAt], head.state);
+  PutBig32(&bytes[12], head.length);
+  PutBig32(&bytes[16], head.count);
+  PutBig32(&bytes[20], head.tableAt);
+  PutBig64(&bytes[24], head.scn);
+  PutBig64(&bytes[32], head.check);
+  PutBig64(&bytes[40], head.newest);
+  PutBig64(&bytes[kDatabaseAt], head.database);
+  PutBig64(&bytes[56], head.opening);
+  PutBig64(&bytes[64], head.flush);
+  PutBig64(&bytes[72], head.endedFlush);
+  PutBig32(&bytes[80], head.newestPage);
+  return bytes;
+}
+
+Head FromBytes(HeadBytes const& bytes) {
+  return {GetBig32(&bytes[kStateAt]), GetBig32(&bytes[12]),          GetBig32(&bytes[16]),
+          GetBig32(&bytes[20]),       GetBig64(&bytes[24]),          GetBig64(&bytes[32]),
+          GetBig64(&bytes[40]),       GetBig64(&bytes[kDatabaseAt]), GetBig64(&bytes[56]),
+          GetBig64(&bytes[64]),       GetBig64(&bytes[72]),          GetBig32(&bytes[80])};
+}
 
 // When a file was made (STATX_BTIME) or written (STATX_MTIME), in nanoseconds. 0 where the disk doesn't tell.
 std::int64_t GetTime(UniversalPath const& path, unsigned which) {
@@ -69,6 +96,31 @@ bool IsOnItsDisk(File const& journal, File const& database) {
 
 }  // namespace
 
+Error ReadHead(File const& journal, Head& head) {
+  HeadBytes bytes;
+  std::uint32_t count = 0;
+  Error const error = journal.Read(bytes.data(), bytes.size(), 0, count);
+  if (error != 0) return error;
+  if (count != bytes.size() || !std::equal(kName, kName + sizeof kName, bytes.begin()))
+    return kErrorEndOfFile;
+  head = FromBytes(bytes);
+  return 0;
+}
+
+Error WriteHead(File& journal, Head const& head) {
+  HeadBytes const bytes = ToBytes(head);
+  std::uint32_t written = 0;
+  Error const error = journal.Write(bytes.data(), bytes.size(), 0, written);
+  return error == 0 && written != bytes.size() ? Error(kErrorReadWrite) : error;
+}
+
+Error SetCommitted(File& journal) {
+  unsigned char state[4];
+  PutBig32(state, kCommitted);
+  std::uint32_t written = 0;
+  return journal.Write(state, sizeof state, kStateAt, written);
+}
+
 Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
   Rest const rest = GetRest(database, isBeforeChange);
   std::uint32_t written = 0;
@@ -76,11 +128,11 @@ Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
 }
 
 bool IsOfRest(File const& journal, File const& database) {
-  unsigned char state[kStateSize];
+  Head head;
   Rest rest;
-  if (!ReadBlock(journal, state)) return false;
-  std::uint32_t const is = GetBig32(state + kStateAt);
-  return (is == kCommitted || is == kWaits) && GetBig64(state + 48) == database.GetFileIdentifier() &&
+  if (ReadHead(journal, head) != 0) return false;
+  return (head.state == kCommitted || head.state == kWaits) &&
+         head.database == database.GetFileIdentifier() &&
          ReadWhole(journal, rest.data(), rest.size(), kRestAt) &&
          (rest == GetRest(database, false) || rest == GetRest(database, true));
 }
@@ -89,18 +141,25 @@ void NoteNumberOnDisk(File& journal, File const& database) {
   static_cast<void>(WriteNumber(journal, kOnDiskAt, database.GetIdentifierOnDisk()));
 }
 
-bool WriteFormer(File& journal, Former const& former) {
+bool WriteFormer(File& journal, std::uint64_t waiting, Head const& former) {
+  HeadBytes const bytes = ToBytes(former);
+  Former both;
+  PutBig64(&both[0], waiting);
+  std::copy(&bytes[kStateAt], &bytes[40], &both[8]);
+  std::copy(&bytes[64], &bytes[72], &both[40]);
   std::uint32_t written = 0;
-  return journal.Write(former.data(), former.size(), kFormerAt, written) == 0 && written == former.size();
+  return journal.Write(both.data(), both.size(), kFormerAt, written) == 0 && written == both.size();
 }
 
-void TakeFormer(File const& journal, unsigned char* state) {
-  Former former;
-  if (GetBig32(state + kStateAt) != kWaits || !ReadWhole(journal, former.data(), former.size(), kFormerAt) ||
-      !std::equal(&former[0], &former[8], state + 32))
+void TakeFormer(File const& journal, Head& head) {
+  Former both;
+  if (head.state != kWaits || !ReadWhole(journal, both.data(), both.size(), kFormerAt) ||
+      GetBig64(&both[0]) != head.check)
     return;
-  std::copy(&former[8], &former[40], state + kStateAt);
-  std::copy(&former[40], former.data() + former.size(), state + 64);
+  HeadBytes bytes = ToBytes(head);
+  std::copy(&both[8], &both[40], &bytes[kStateAt]);
+  std::copy_n(&both[40], 8, &bytes[64]);
+  head = FromBytes(bytes);
 }
 
 UniversalPath JournalPath(File const& file) {
@@ -160,10 +219,9 @@ namespace {
 
 // The database that still needs it, 0 for none.
 std::uint64_t GetOwner(File const& journal, bool isInUse = false) {
-  unsigned char state[kStateSize];
-  bool const isNeeded =
-      ReadBlock(journal, state) && (isInUse || GetBig32(state + 8) != kIdle || GetBig64(state + 56) != 0);
-  return isNeeded ? GetBig64(state + 48) : 0;
+  Head head;
+  bool const isNeeded = ReadHead(journal, head) == 0 && (isInUse || head.state != kIdle || head.opening != 0);
+  return isNeeded ? head.database : 0;
 }
 
 Error RenameFor(std::uint64_t owner, UniversalPath const& path) {
@@ -190,7 +248,7 @@ bool FollowDisk(UniversalPath const& path, File const& database) {
   File journal(path);
   return journal.Open(File::kPermissionProbe) == 0 && IsOnItsDisk(journal, database) &&
          !IsOfStranger(path, database) && journal.Open(File::kPermissionReadWrite) == 0 &&
-         WriteNumber(journal, 48, database.GetFileIdentifier()) == 0;
+         WriteNumber(journal, kDatabaseAt, database.GetFileIdentifier()) == 0;
 }
 
 // The journal of a database, at the usual place or under another name beside it. Not valid without one.
@@ -200,10 +258,10 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
     std::uint64_t const owner = ReadOwner(path);
     if (owner == 0 || (owner != identifier && !FollowDisk(path, database))) return false;
     File journal(path);
-    unsigned char state[kStateSize];
+    Head head;
     // Only its own is locked for that moment: the databases of others may just be opening theirs.
-    return journal.Open(File::kPermissionRead) == 0 && ReadBlock(journal, state) &&
-           (IsOfLastOpening(GetBig64(state + 56), database) || IsOfRest(journal, database));
+    return journal.Open(File::kPermissionRead) == 0 && ReadHead(journal, head) == 0 &&
+           (IsOfLastOpening(head.opening, database) || IsOfRest(journal, database));
   };
   if (usual.Exists() && belongs(usual)) return usual;
   UniversalPath found;
@@ -228,7 +286,7 @@ Error CopyFor(File const& database, File& journal, File& copy) {
   if (error == 0) FileDrafts::CopyRights(database.GetResolvedPath(), copy.GetPath());
   if (error == 0) error = copy.Open(File::kPermissionReadWrite);
   if (error == 0) error = journal.CopyData(copy, 0, nullptr);
-  if (error == 0) error = WriteNumber(copy, 48, database.GetFileIdentifier());
+  if (error == 0) error = WriteNumber(copy, kDatabaseAt, database.GetFileIdentifier());
   if (error == 0) NoteNumberOnDisk(copy, database);
   if (error == 0) error = copy.Flush(false);
   static_cast<void>(copy.Close());
@@ -250,20 +308,19 @@ struct JointFlush {
 
 JointFlush ReadJointFlush(UniversalPath const& path) {
   File journal(path);
-  unsigned char state[kStateSize];
-  unsigned char head[26];
-  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return {};
-  JointFlush flush{GetBig32(state + kStateAt)};
+  Head head;
+  unsigned char start[26];
+  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0) return {};
+  JointFlush flush{head.state};
   if (flush.state != kCommitted && flush.state != kWaits) return {};
-  std::int64_t const at =
-      std::int64_t{kBlock} * (GetBig32(state + 20) + CountTableBlocks(GetBig32(state + 16)));
-  if (!ReadWhole(journal, head, sizeof head, at) || GetBig64(head + 8) != GetBig64(state + 32)) return {};
-  std::size_t const length = GetBig16(head + 24);
+  std::int64_t const at = std::int64_t{kBlock} * (head.tableAt + CountTableBlocks(head.count));
+  if (!ReadWhole(journal, start, sizeof start, at) || GetBig64(start + 8) != head.check) return {};
+  std::size_t const length = GetBig16(start + 24);
   std::vector<unsigned char> joint(std::size_t{kBlock} * CountJointBlocks(length));
   if (!ReadWhole(journal, joint.data(), static_cast<std::uint32_t>(joint.size()), at) ||
-      CheckSum(0, &joint[8], joint.size() - 8) != GetBig64(head))
+      CheckSum(0, &joint[8], joint.size() - 8) != GetBig64(start))
     return {};
-  flush.number = GetBig64(head + 16);
+  flush.number = GetBig64(start + 16);
   for (std::string_view paths(reinterpret_cast<char const*>(&joint[26]), length); !paths.empty();) {
     std::size_t const end = std::min(paths.find('\0'), paths.size() - 1);
     flush.journals.emplace_back(unistring::FromUTF8(paths.substr(0, end)));
@@ -275,11 +332,11 @@ JointFlush ReadJointFlush(UniversalPath const& path) {
 // A power cut amid the sync that commits may have left any part of it. Then its own database is taken back.
 bool IsCommitted(JointFlush const& flush, UniversalPath const& path) {
   File journal(path);
-  unsigned char state[kStateSize];
+  Head head;
   unsigned char block[kBlock];
   std::vector<unsigned char> table;
-  if (flush.state != kCommitted || journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
-      ReadTableOfFlush(journal, state, table) != 0)
+  if (flush.state != kCommitted || journal.Open(File::kPermissionProbe) != 0 ||
+      ReadHead(journal, head) != 0 || ReadTableOfFlush(journal, head, table) != 0)
     return false;
   for (std::size_t i = 0; i < table.size(); i += 16) {
     if (ReadPageOfFlush(journal, &table[i], block) != 0) return false;
@@ -295,13 +352,9 @@ UniversalPath GetLinkToFirst(UniversalPath waiting) {
 // Whoever opens that database may do so himself meanwhile.
 bool CommitJointFlush(UniversalPath const& path) {
   File journal(path);
-  unsigned char state[kStateSize];
-  if (OpenInTurn(journal, File::kPermissionReadWrite, kCommitted) != 0 || !ReadBlock(journal, state) ||
-      GetBig32(state + kStateAt) != kWaits)
-    return false;
-  PutBig32(state + kStateAt, kCommitted);
-  std::uint32_t written = 0;
-  return journal.Write(state + kStateAt, 4, kStateAt, written) == 0 && journal.Flush(false) == 0;
+  Head head;
+  return OpenInTurn(journal, File::kPermissionReadWrite, kCommitted) == 0 && ReadHead(journal, head) == 0 &&
+         head.state == kWaits && SetCommitted(journal) == 0 && journal.Flush(false) == 0;
 }
 
 // Where a journal was when these paths were written: the one that ends most like its path now.
@@ -324,7 +377,7 @@ bool IsOfOriginal(File const& spare) {
   if (!ReadWhole(spare, block, kBlock, 0)) return false;
   block[kNameAgainAt] = 0;
   File const original(UniversalPath(unistring::FromUTF8(reinterpret_cast<char const*>(block + kFolderAt))));
-  return original.GetFileIdentifier() == GetBig64(block + 48);
+  return original.GetFileIdentifier() == GetBig64(block + kDatabaseAt);
 }
 
 }  // namespace
@@ -383,9 +436,9 @@ Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until
   return error;
 }
 
-Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table) {
-  std::size_t const bytes = std::size_t{GetBig32(state + 16)} * 16;
-  std::int64_t const at = std::int64_t{kBlock} * GetBig32(state + 20);
+Error ReadTableOfFlush(File const& journal, Head const& head, std::vector<unsigned char>& table) {
+  std::size_t const bytes = std::size_t{head.count} * 16;
+  std::int64_t const at = std::int64_t{kBlock} * head.tableAt;
   std::int64_t size = 0;
   std::uint32_t count = 0;
   if (Error const error = journal.GetEOF(size); error != 0) return error;
@@ -393,7 +446,7 @@ Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vec
   table.resize((bytes + kBlock - 1) / kBlock * kBlock);
   Error const error = journal.Read(table.data(), static_cast<std::uint32_t>(table.size()), at, count);
   if (error != 0 && error != kErrorEndOfFile) return error;
-  if (error != 0 || CheckSum(0, table.data(), table.size()) != GetBig64(state + 32)) return kErrorDamaged;
+  if (error != 0 || CheckSum(0, table.data(), table.size()) != head.check) return kErrorDamaged;
   table.resize(bytes);
   return 0;
 }
@@ -451,11 +504,9 @@ void SettleJointFlush(UniversalPath const& path) {
 void Discard(UniversalPath const& path) {
   File journal(path);
   if (journal.Open(File::kPermissionReadWrite) == 0) {
-    unsigned char state[kStateSize];
-    std::uint32_t written = 0;
-    if (ReadBlock(journal, state) && GetBig64(state + 56) != 0) {
-      std::fill(std::begin(state), std::end(state), 0);
-      static_cast<void>(journal.Write(state, kStateSize, 0, written));
+    Head head;
+    if (ReadHead(journal, head) == 0 && head.opening != 0) {
+      static_cast<void>(WriteHead(journal, {}));
       static_cast<void>(journal.Flush(false));
     }
     static_cast<void>(journal.Close());
@@ -533,11 +584,10 @@ Error SetMissingFlush(File& database, std::uint64_t check) {
 
 bool IsNeededJournal(UniversalPath const& path, File const& database) {
   File journal(path);
-  unsigned char state[kStateSize];
-  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return false;
-  std::uint64_t const opening = GetBig64(state + 56);
-  return opening == ReadOpening(database) ||
-         (opening == 0 && GetBig64(state + 48) == database.GetFileIdentifier());
+  Head head;
+  return journal.Open(File::kPermissionProbe) == 0 && ReadHead(journal, head) == 0 &&
+         (head.opening == ReadOpening(database) ||
+          (head.opening == 0 && head.database == database.GetFileIdentifier()));
 }
 
 bool FollowCopy(File const& database) {
@@ -549,10 +599,10 @@ bool FollowCopy(File const& database) {
     Error const found = Directory(place).ProcessFiles(
         [&](UniversalPath const& path) {
           File journal(path);
-          unsigned char state[kStateSize];
+          Head head;
           if (!path.GetExtension().CaseInsensitiveEqual(u"flush") ||
-              journal.Open(File::kPermissionRead) != 0 || !ReadBlock(journal, state) ||
-              GetBig64(state + 56) != ReadOpening(database) || !WasMadeAfterChangesOf(path, database))
+              journal.Open(File::kPermissionRead) != 0 || ReadHead(journal, head) != 0 ||
+              head.opening != ReadOpening(database) || !WasMadeAfterChangesOf(path, database))
             return Error();
           File copy(MakeCopyPath(wanted));
           MakeWay(wanted, database.GetFileIdentifier());
@@ -582,12 +632,11 @@ namespace {
 // Somebody has copied the killed database, and this with it.
 bool IsOfCopy(UniversalPath const& path, std::uint64_t identifier) {
   File journal(path);
-  unsigned char state[kStateSize];
+  Head head;
   UniversalPath copy = path;
   copy.SetName(path.GetBasename());
-  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) &&
-         GetBig64(state + 56) != 0 && File(copy).GetFileIdentifier() != identifier &&
-         NamesOpening(copy, GetBig64(state + 56));
+  return journal.Open(File::kPermissionProbe) == 0 && ReadHead(journal, head) == 0 && head.opening != 0 &&
+         File(copy).GetFileIdentifier() != identifier && NamesOpening(copy, head.opening);
 }
 
 }  // namespace
@@ -627,14 +676,12 @@ bool NamesOpening(UniversalPath const& database, std::uint64_t opening) {
 bool IsWaiting(UniversalPath const& path, std::uint64_t opening) {
   if (!path.GetExtension().CaseInsensitiveEqual(u"flush")) return false;
   File journal(path);
-  unsigned char state[kStateSize];
-  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state) ||
-      GetBig64(state + 56) != opening)
+  Head head;
+  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0 || head.opening != opening)
     return false;
   UniversalPath usual = path;
   usual.SetName(path.GetBasename());
-  return NamesOpening(usual, opening) ||
-         NamesOpening(FindFile(Directory(path), GetBig64(state + 48)), opening);
+  return NamesOpening(usual, opening) || NamesOpening(FindFile(Directory(path), head.database), opening);
 }
 
 Error ShareWithOwner(UniversalPath const& path, File const& database) {
@@ -643,10 +690,10 @@ Error ShareWithOwner(UniversalPath const& path, File const& database) {
   std::uint64_t const owner = GetOwner(journal);
   if (owner == 0 || owner == database.GetFileIdentifier()) return 0;
   UniversalPath const original = FindFile(Directory(path), owner);
-  unsigned char state[kStateSize];
-  bool const isLogged = ReadBlock(journal, state) && GetBig64(state + 56) != 0;
+  Head head;
+  bool const isLogged = ReadHead(journal, head) == 0 && head.opening != 0;
   // Since it was opened the original needs that no more.
-  if (!original.IsValid() || (isLogged && !NamesOpening(original, GetBig64(state + 56)))) return 0;
+  if (!original.IsValid() || (isLogged && !NamesOpening(original, head.opening))) return 0;
   File copy(MakeCopyPath(path));
   Error error = CopyFor(database, journal, copy);
   if (error == 0) error = RenameFor(owner, path);

@@ -60,7 +60,7 @@ namespace Velmar::FlushJournalFile {
 
 constexpr std::uint32_t kBlock = HPage::kBlockSize;
 constexpr std::uint32_t kStateAt = 8;
-constexpr std::uint32_t kStateSize = 84;
+constexpr std::uint32_t kDatabaseAt = 48;
 constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kRestAt = 88;
 constexpr std::uint32_t kFormerAt = 104;
@@ -92,13 +92,27 @@ UniversalPath FindSpare(File const& database);  // of one that was killed, whate
 void LeadToSpare(UniversalPath const& spare);
 Error DeleteSpare(UniversalPath const& spare);
 
-inline bool ReadBlock(File const& journal, unsigned char (&state)[kStateSize]) {
-  return ReadWhole(journal, state, kStateSize, 0) && std::equal(state, state + 8, "HBAMFLSH");
-}
+// What the first block begins with, in that order.
+struct Head {
+  std::uint32_t state = kIdle;
+  std::uint32_t length = 0;
+  std::uint32_t count = 0;
+  std::uint32_t tableAt = 0;
+  std::uint64_t scn = 0;
+  std::uint64_t check = 0;
+  std::uint64_t newest = 0;
+  std::uint64_t database = 0;
+  std::uint64_t opening = 0;
+  std::uint64_t flush = 0;
+  std::uint64_t endedFlush = 0;
+  std::uint32_t newestPage = 0;
+};
+Error ReadHead(File const& journal, Head& head);  // kErrorEndOfFile, and no change, for what is no journal
+Error WriteHead(File& journal, Head const& head);
+Error SetCommitted(File& journal);  // its state alone
 
-// The table of a committed flush, by the first block of its journal, and a page, by its entry there. 824: a
-// power cut has left only a part.
-Error ReadTableOfFlush(File const& journal, unsigned char const* state, std::vector<unsigned char>& table);
+// The table of a committed flush, and a page, by its entry there. 824: a power cut has left only a part.
+Error ReadTableOfFlush(File const& journal, Head const& head, std::vector<unsigned char>& table);
 Error ReadPageOfFlush(File const& journal, unsigned char const* entry, unsigned char* block);
 
 // Half a flush may be in the file, and only somebody else can end it. Who may not write the database may have
@@ -131,9 +145,8 @@ bool IsOfRest(File const& journal, File const& database);
 void NoteNumberOnDisk(File& journal, File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if
 // nobody commits that one.
-using Former = std::array<unsigned char, 48>;
-bool WriteFormer(File& journal, Former const& former);
-void TakeFormer(File const& journal, unsigned char* state);  // into the first block, as read
+bool WriteFormer(File& journal, std::uint64_t waiting, Head const& former);  // by its check sum
+void TakeFormer(File const& journal, Head& head);                            // in its place
 // Whether a journal is of the opening that a database names in its header; without a log it is of none.
 bool IsOfLastOpening(std::uint64_t opening, File const& database);
 // The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On

@@ -442,33 +442,20 @@ bool HFlushJournal::GiveRoomTo(HBFile& file, std::uint32_t end, Count const& cou
 
 bool HFlushJournal::WriteState(File& file, std::uint32_t state, std::uint32_t length, std::uint32_t table,
                                std::uint32_t count, std::uint64_t check) {
-  unsigned char bytes[kStateSize] = {};
-  std::copy_n(kName, sizeof kName, bytes);
-  PutBig32(bytes + 8, state);
-  PutBig32(bytes + 12, length);
-  PutBig32(bytes + 16, count);
-  PutBig32(bytes + 20, table);
-  PutBig64(bytes + 24, mSCN);
-  PutBig64(bytes + 32, check);
-  PutBig64(bytes + 40, mNewest);
-  PutBig64(bytes + 48, mDatabase.GetFileIdentifier());
-  PutBig64(bytes + 56, mOpening);
-  PutBig64(bytes + 64, mFlush);
-  PutBig64(bytes + 72, mEndedFlush);
-  PutBig32(bytes + 80, mNewestPage);
-  // Until another one is committed the next opening begins with that.
-  if (mHasRest && state <= kBegun) {
-    std::copy(mRest.begin(), mRest.end(), bytes + kStateAt);
-    PutBig64(bytes + 64, mFlushOfRest);
-    state = kCommitted;
-  }
-  std::uint32_t written = 0;
-  Error const error = file.Write(bytes, kStateSize, 0, written);
+  Head head{state, length, count, table, mSCN, check};
+  head.flush = mFlush;
+  if (mHasRest && state <= kBegun)
+    head = mRest;  // until another one is committed the next opening begins with that
+  head.newest = mNewest;
+  head.newestPage = mNewestPage;
+  head.database = mDatabase.GetFileIdentifier();
+  head.opening = mOpening;
+  head.endedFlush = mEndedFlush;
+  Error const error = WriteHead(file, head);
   if (error == kErrorDiskFull) mIsDiskFull = true;
-  bool const isWritten = error == 0 && written == kStateSize;
-  if (!isWritten) mWorks = false;
-  mIdle = isWritten && state == kIdle;
-  return isWritten;
+  if (error != 0) mWorks = false;
+  mIdle = error == 0 && head.state == kIdle;
+  return error == 0;
 }
 
 bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
@@ -484,7 +471,7 @@ bool HFlushJournal::NameOpening(HBLoggedOpening const& opening) {
   Error const error = mFile->Write(text.data(), static_cast<std::uint32_t>(text.size()), kFolderAt, written);
   if (error != 0 || written != text.size()) return false;
   mLogFolder = text;
-  mFlush = mEndedFlush = mFlushOfRest = opening.flush;  // the log begins behind what stays here
+  mFlush = mEndedFlush = mRest.flush = opening.flush;  // the log begins behind what stays here
   mSCN = mDatabase.GetSCN();
   mOpening = opening.number;
   if (WriteState(*mFile, kIdle) && mFile->Flush(true) == 0) return true;
@@ -604,7 +591,7 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   };
   // Another place may have room for what makes a journal of them, too.
   std::uint32_t const end = static_cast<std::uint32_t>(mTaken.size()) + 1;
-  PutBig64(&block[48], mDatabase.GetFileIdentifier());
+  PutBig64(&block[kDatabaseAt], mDatabase.GetFileIdentifier());
   mDatabase.GetResolvedPath().StdioPath().copy(reinterpret_cast<char*>(&block[kFolderAt]),
                                                kNameAgainAt - kFolderAt);
   bool isWritten = write(0);
@@ -682,13 +669,7 @@ bool HFlushJournal::Seal(std::uint32_t length) {
     PutBig64(block, CheckSum(0, block + 8, table.size() - size - 8));
   }
   bool const waits = isJoint && mFollows;
-  if (waits && mHasRest && !mSpare) {
-    Former former;
-    PutBig64(&former[0], check);
-    std::copy(mRest.begin(), mRest.end(), &former[8]);
-    PutBig64(&former[40], mFlushOfRest);
-    if (!WriteFormer(*mFile, former)) return false;
-  }
+  if (waits && mHasRest && !mSpare && !WriteFormer(*mFile, check, mRest)) return false;
   // The disk has all of it before it takes the place of what stays here.
   bool const isWritten =
       WriteBlocks(GetFileOfFlush(), table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
@@ -733,13 +714,8 @@ void HFlushJournal::LinkFromWaiting() const {
 bool HFlushJournal::CommitWithFirst() {
   mWaiting.clear();
   if (!std::exchange(mWaits, false)) return true;
-  auto const write = [this] {
-    unsigned char state[4];
-    PutBig32(state, kCommitted);
-    std::uint32_t written = 0;
-    return GetFileOfFlush().Write(state, sizeof state, kStateAt, written) == 0;
-  };
-  if (!write() && !write()) return false;
+  File& journal = GetFileOfFlush();
+  if (SetCommitted(journal) != 0 && SetCommitted(journal) != 0) return false;
   if (!Sync()) return MayGoWithout();
   ForgetFirst(GetFileOfFlush().GetResolvedPath());
   return true;
@@ -817,17 +793,16 @@ Error HFlushJournal::LetGoOfRest() {
 }
 
 void HFlushJournal::StayCommitted() {
-  unsigned char state[kStateSize];
-  if (!mWorks || !ReadBlock(*mFile, state)) return;
+  Head head;
+  if (!mWorks || ReadHead(*mFile, head) != 0) return;
   std::lock_guard lock(mMutex);
   ForgetRest();
-  std::copy_n(state + kStateAt, mRest.size(), mRest.begin());
-  mFlushOfRest = mFlush;
+  mRest = head;
   mHasRest = true;
   mSaved = mSCN;
 }
 
-bool HFlushJournal::StaysWhole() const { return mHasRest && GetBig64(&mRest[24 - kStateAt]) == mSCN; }
+bool HFlushJournal::StaysWhole() const { return mHasRest && mRest.scn == mSCN; }
 
 void HFlushJournal::PutBack() {
   std::lock_guard lock(mMutex);
@@ -859,13 +834,12 @@ void HFlushJournal::LeaveFlush(HBFile& file, std::uint32_t length) {
   }
   mSaved = mSCN;
   File& journal = GetFileOfFlush();
-  unsigned char state[kStateSize];
-  if (!ReadBlock(journal, state)) return;
-  if (SetMissingFlush(file, GetBig64(state + 32)) == 0) {
+  Head head;
+  if (ReadHead(journal, head) != 0) return;
+  if (SetMissingFlush(file, head.check) == 0) {
     // A backup may take its place that was not closed cleanly either, and must not get this.
-    PutBig32(state + 8, kIsLeft);
-    std::uint32_t written = 0;
-    if (journal.Write(state, kStateSize, 0, written) == 0) static_cast<void>(journal.Flush(false));
+    head.state = kIsLeft;
+    if (WriteHead(journal, head) == 0) static_cast<void>(journal.Flush(false));
   }
   // Some disks have no room to change the header either. Then the next opening looks for it where it is.
   if (!mSpare) return;
@@ -986,21 +960,20 @@ void HFlushJournal::Close(bool closedCleanly) {
 
 bool HFlushJournal::HasNothingSince(std::uint64_t scn) const {
   File journal(mFile ? mFile->GetResolvedPath() : JournalPath(mDatabase));
-  unsigned char state[kStateSize];
+  Head head;
   unsigned char group[4] = {};
-  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) {
+  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0) {
     std::int64_t length = 0;
     return mDatabase.GetEOF(length) == 0 &&
            FindNewestChange(mDatabase, 1, static_cast<std::uint32_t>(length / kBlock)) <= scn;
   }
   static_cast<void>(ReadWhole(journal, group, sizeof group, kLastGroupAt));
-  std::uint32_t const is = GetBig32(state + 8);
-  if (GetBig64(state + 24) > scn || GetBig32(group) != mLastGroup) return false;
-  if (is == kIdle) return true;
+  if (head.scn > scn || GetBig32(group) != mLastGroup) return false;
+  if (head.state == kIdle) return true;
   // Those of a joint flush wait for each other: whoever opens them anew has all of it or nothing.
-  bool const isOwn = GetBig64(state + 48) == mDatabase.GetFileIdentifier() &&
+  bool const isOwn = head.database == mDatabase.GetFileIdentifier() &&
                      (!mFile || mFile->GetFileIdentifier() == journal.GetFileIdentifier());
-  return isOwn && (is == kBegun || is == kCommitted) && !HJointFiles::HadAtFork(mDatabase);
+  return isOwn && (head.state == kBegun || head.state == kCommitted) && !HJointFiles::HadAtFork(mDatabase);
 }
 
 void HFlushJournal::TakeBack() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -12,6 +11,7 @@
 #include <vector>
 
 #include "support/File.h"
+#include "vaultine/storage/FlushJournalFile.h"
 
 namespace Velmar {
 
@@ -246,8 +246,7 @@ private:
   std::uint32_t mUnderWay = 0;  // pages that are just being put aside
   std::uint32_t mTable = 0;
   std::uint32_t mTableBlocks = 0;
-  std::array<unsigned char, 32> mRest{};  // what the first block says of a flush that stays committed here,
-  std::uint64_t mFlushOfRest = 0;         // and its number
+  FlushJournalFile::Head mRest;  // of a flush that stays committed here
   std::atomic<bool> mHasRest{false};
   std::atomic<bool> mHasNewsAside{false};  // since the last flush
   std::atomic<std::uint32_t> mAsideCount{0};

@@ -70,39 +70,20 @@ std::uint32_t CountPages(HBFile const& file) {
   return file.GetEOF(length) == 0 ? static_cast<std::uint32_t>(length / kBlock) : 0;
 }
 
-struct Broken {
-  std::uint32_t state = kIdle;
-  std::uint32_t length = 0;
-  std::uint64_t scn = 0;
-  std::uint64_t newestBefore = 0;
-  std::uint32_t newestPage = 0;
-  std::uint64_t opening = 0;
-  std::uint64_t flush = 0;
-  std::uint64_t endedFlush = 0;
+struct Broken : Head {
   bool fits = true;                  // the database
   std::vector<unsigned char> table;  // empty when a power cut has left only a part of the flush
 };
 
 // A journal that can't be read just now is still needed: then this and the next ones fail, and it stays.
 Error ReadState(File const& journal, std::uint64_t missing, Broken& broken) {
-  unsigned char state[kStateSize];
-  std::uint32_t count = 0;
-  Error error = journal.Read(state, kStateSize, 0, count);
-  if (error == kErrorEndOfFile || (error == 0 && !std::equal(state, state + 8, "HBAMFLSH"))) return 0;
-  if (error != 0) return error;
-  TakeFormer(journal, state);
-  broken.state = GetBig32(state + 8);
-  if (broken.state == kIsLeft && GetBig64(state + 32) == missing) broken.state = kCommitted;
-  broken.length = GetBig32(state + 12);
-  broken.scn = GetBig64(state + 24);
-  broken.newestBefore = GetBig64(state + 40);
-  broken.opening = GetBig64(state + 56);
-  broken.flush = GetBig64(state + 64);
-  broken.endedFlush = GetBig64(state + 72);
-  broken.newestPage = GetBig32(state + 80);
+  Error error = ReadHead(journal, broken);
+  if (error != 0) return error == kErrorEndOfFile ? Error(0) : error;
+  TakeFormer(journal, broken);
+  if (broken.state == kIsLeft && broken.check == missing) broken.state = kCommitted;
   if (broken.state != kCommitted) return 0;
   std::vector<unsigned char> table;
-  error = ReadTableOfFlush(journal, state, table);
+  error = ReadTableOfFlush(journal, broken, table);
   if (error == 0) broken.table = std::move(table);
   return error == kErrorDamaged ? Error(0) : error;
 }
@@ -161,14 +142,14 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
     broken.fits = broken.state == kCommitted && page >= broken.length && pages == broken.length;
     return 0;
   }
-  std::uint64_t change = broken.newestBefore;
+  std::uint64_t change = broken.newest;
   if (page != 0) {
     // A power cut may also have left it unreadable until it is written again, as the flush does.
     Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count);
     if (error != 0 && !HasPage(broken, page)) return error;
     change = error == 0 ? file.GetChangeOfBlock(block, page) : 0;
   }
-  broken.fits = change >= broken.newestBefore || (change == 0 && HasPage(broken, page));
+  broken.fits = change >= broken.newest || (change == 0 && HasPage(broken, page));
   return 0;
 }
 
@@ -241,23 +222,22 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   return WriteFlush(file, journal, broken);
 }
 
-Error SetEnded(File& journal, unsigned char (&state)[kStateSize], Broken const& broken) {
-  PutBig32(state + 8, kIdle);
-  PutBig64(state + 64, broken.endedFlush);
-  PutBig64(state + 72, broken.endedFlush);
-  std::uint32_t written = 0;
-  Error const error = journal.Write(state, kStateSize, 0, written);
-  return error != 0 ? error : journal.Flush(false);
+Error SetEnded(File& journal, std::uint64_t flush) {
+  Head head;
+  Error error = ReadHead(journal, head);
+  head.state = kIdle;
+  head.flush = head.endedFlush = flush;
+  if (error == 0) error = WriteHead(journal, head);
+  return error == 0 ? journal.Flush(false) : error;
 }
 
 // The journal of a logged database goes on until its log has been read: it names that.
 Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
-  unsigned char state[kStateSize];
   unsigned char text[kBlock - kFolderAt] = {};  // older journals end behind the folder
   std::uint32_t count = 0;
   static_cast<void>(journal.Read(text, sizeof text, kFolderAt, count));
   std::uint32_t const length = count < 2 ? 0 : GetBig16(text);
-  if (!ReadBlock(journal, state) || length + 2 > count || length + 10 > sizeof text) return kErrorReadWrite;
+  if (length + 2 > count || length + 10 > sizeof text) return kErrorReadWrite;
   std::string_view const folder(reinterpret_cast<char const*>(text) + 2, length);
   unsigned char group[4] = {};
   static_cast<void>(journal.Read(group, sizeof group, kLastGroupAt, count));
@@ -267,17 +247,17 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
             broken.scn,
             UniversalPath(unistring::FromUTF8(folder)),
             GetBig64(text + 2 + length)};
-  return broken.state == kIdle ? Error(0) : SetEnded(journal, state, broken);
+  return broken.state == kIdle ? Error(0) : SetEnded(journal, broken.endedFlush);
 }
 
 // A flush that went to another disk counts once all of it was there. Until then the usual journal knows what
 // the file lacks.
 bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
   File journal(path);
-  unsigned char state[kStateSize];
-  if (journal.Open(File::kPermissionProbe) != 0 || !ReadBlock(journal, state)) return false;
-  std::uint32_t const is = GetBig32(state + 8);
-  return check == 0 ? is == kCommitted : (is == kCommitted || is == kIsLeft) && GetBig64(state + 32) == check;
+  Head head;
+  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0) return false;
+  return check == 0 ? head.state == kCommitted
+                    : (head.state == kCommitted || head.state == kIsLeft) && head.check == check;
 }
 
 // Its journal may have another name then. To look for it takes long among thousands of other files.
@@ -346,10 +326,11 @@ Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isT
     return 0;
   }
   if (!writes) return kErrorPermission;
-  unsigned char const none[8] = {};
-  std::uint32_t written = 0;
+  Head head;
   error = OpenInTurn(journal, File::kPermissionReadWrite);
-  if (error == 0) error = journal.Write(none, sizeof none, 56, written);
+  if (error == 0) error = ReadHead(journal, head);
+  head.opening = 0;
+  if (error == 0) error = WriteHead(journal, head);
   if (error == 0) error = WriteRest(journal, file, true);
   if (error == 0) error = journal.Flush(false);
   isThere = error == 0;
@@ -513,9 +494,9 @@ Error HFlushJournal::Settle(HBFile& file, bool closedCleanly, bool writes, bool 
 
 Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t length) {
   File journal(FindJournal(file));
-  unsigned char state[kStateSize];
+  Head head;
   Error error = journal.Open(File::kPermissionReadWrite);
-  if (error == 0 && !ReadBlock(journal, state)) error = kErrorReadWrite;
+  if (error == 0 && ReadHead(journal, head) != 0) error = kErrorReadWrite;
   std::vector<unsigned char> table;
   unsigned char block[kBlock];
   std::uint32_t at = 0;
@@ -534,13 +515,13 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
   if (error == 0)
     error = journal.Write(table.data(), static_cast<std::uint32_t>(table.size()),
                           std::int64_t{kBlock} * (at + 1), written);
-  PutBig32(state + 8, kCommitted);
-  PutBig32(state + 12, length);
-  PutBig32(state + 16, at);
-  PutBig32(state + 20, at + 1);
-  PutBig64(state + 32, CheckSum(0, table.data(), table.size()));
-  PutBig32(state + 80, 0);  // all newer pages are here
-  if (error == 0) error = journal.Write(state, kStateSize, 0, written);
+  head.state = kCommitted;
+  head.length = length;
+  head.count = at;
+  head.tableAt = at + 1;
+  head.check = CheckSum(0, table.data(), table.size());
+  head.newestPage = 0;  // all newer pages are here
+  if (error == 0) error = WriteHead(journal, head);
   if (error == 0) error = journal.Flush(false);
   if (error == 0) {
     Broken broken;
@@ -570,18 +551,17 @@ bool HFlushJournal::TakeOver(HBFile& file) {
   if (ReadState(journal, 0, broken) != 0) return false;
   if (IsOfRest(journal, file)) return false;  // others may be copying the file
   if (broken.state == kCommitted) {
-    unsigned char state[kStateSize];
     bool const isEnded = EndFlush(file, journal, broken, false) == 0 && broken.fits &&
                          !broken.table.empty() && file.File::Flush(false) == 0;
-    if (!isEnded || !ReadBlock(journal, state) || SetEnded(journal, state, broken) != 0) return false;
+    if (!isEnded || SetEnded(journal, broken.endedFlush) != 0) return false;
   }
   return !mFile || Renew();
 }
 
 bool HFlushJournal::HasLog(HBFile const& file) {
   File journal(FindJournal(file));
-  unsigned char state[kStateSize];
-  return journal.Open(File::kPermissionProbe) == 0 && ReadBlock(journal, state) && GetBig64(state + 56) != 0;
+  Head head;
+  return journal.Open(File::kPermissionProbe) == 0 && ReadHead(journal, head) == 0 && head.opening != 0;
 }
 
 bool HFlushJournal::IsNamed(std::uint64_t opening, File const& database) {
