@@ -137,6 +137,12 @@ bool IsOfRest(File const& journal, File const& database) {
          (rest == GetRest(database, false) || rest == GetRest(database, true));
 }
 
+Error CreateFor(File const& database, File& journal) {
+  if (Error const error = journal.Create(); error != 0) return error;
+  FileDrafts::CopyRights(database.GetResolvedPath(), journal.GetPath());
+  return journal.Open(File::kPermissionReadWrite);
+}
+
 void NoteNumberOnDisk(File& journal, File const& database) {
   static_cast<void>(WriteNumber(journal, kOnDiskAt, database.GetIdentifierOnDisk()));
 }
@@ -261,7 +267,7 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
     Head head;
     // Only its own is locked for that moment: the databases of others may just be opening theirs.
     return journal.Open(File::kPermissionRead) == 0 && ReadHead(journal, head) == 0 &&
-           (IsOfLastOpening(head.opening, database) || IsOfRest(journal, database));
+           (head.opening == 0 || head.opening == ReadOpening(database) || IsOfRest(journal, database));
   };
   if (usual.Exists() && belongs(usual)) return usual;
   UniversalPath found;
@@ -282,9 +288,7 @@ UniversalPath MakeCopyPath(UniversalPath path) {
 
 Error CopyFor(File const& database, File& journal, File& copy) {
   static_cast<void>(copy.Delete());
-  Error error = copy.Create();
-  if (error == 0) FileDrafts::CopyRights(database.GetResolvedPath(), copy.GetPath());
-  if (error == 0) error = copy.Open(File::kPermissionReadWrite);
+  Error error = CreateFor(database, copy);
   if (error == 0) error = journal.CopyData(copy, 0, nullptr);
   if (error == 0) error = WriteNumber(copy, kDatabaseAt, database.GetFileIdentifier());
   if (error == 0) NoteNumberOnDisk(copy, database);
@@ -543,10 +547,6 @@ UniversalPath FindJournal(File const& file) {
     if (former.IsValid()) found = FindJournalAt(JournalPath(File(former)), file);
   }
   return found.IsValid() ? found : usual;
-}
-
-bool IsOfLastOpening(std::uint64_t opening, File const& database) {
-  return opening == 0 || opening == ReadOpening(database);
 }
 
 namespace {

@@ -141,14 +141,14 @@ std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 // whether it has done so for the very one that lies there.
 Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
 bool IsOfRest(File const& journal, File const& database);
-// For a new journal, by which number the database is known when its disk gets another one.
+// A new journal may be opened by whoever may open the database: after a kill somebody else may be the next who does.
+Error CreateFor(File const& database, File& journal);
+// By which number the database is known when its disk gets another one.
 void NoteNumberOnDisk(File& journal, File const& database);
 // The flush that is committed in a journal when one that waits for others takes its place: it counts again if
 // nobody commits that one.
 bool WriteFormer(File& journal, std::uint64_t waiting, Head const& former);  // by its check sum
 void TakeFormer(File const& journal, Head& head);                            // in its place
-// Whether a journal is of the opening that a database names in its header; without a log it is of none.
-bool IsOfLastOpening(std::uint64_t opening, File const& database);
 // The check sum of the flush that a database lacks since it was closed on a full disk; 0 for any other. On
 // another disk its journal has that as its name, so that a copy of the database finds it, too, and no other
 // one takes it for its own.

@@ -18,7 +18,6 @@
 #include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/CheckSum.h"
-#include "vaultine/storage/FileDrafts.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
@@ -49,10 +48,7 @@ bool HFlushJournal::IsReady() {
   if (mFile) return true;
   auto file = std::make_unique<File>(JournalPath(mDatabase));
   MakeWay(file->GetPath(), mDatabase.GetFileIdentifier());
-  Error error = file->Create();
-  // After a kill somebody else may be the next who opens the database.
-  if (error == 0) FileDrafts::CopyRights(mDatabase.GetResolvedPath(), file->GetPath());
-  if (error == 0) error = file->Open(File::kPermissionReadWrite);
+  Error const error = CreateFor(mDatabase, *file);
   // The first block takes its room at once: what lies behind it is worth nothing without.
   if (error == 0) static_cast<void>(WriteFirstBlock(*file));
   // Whoever puts a page aside amid a flush may find room that this did not.
@@ -166,10 +162,8 @@ bool HFlushJournal::Renew() {
   anew.SetName(path.GetName() + u"~");
   auto file = std::make_unique<File>(anew);
   static_cast<void>(file->Delete());
-  bool isDone = file->Create() == 0;
-  if (isDone) FileDrafts::CopyRights(mDatabase.GetResolvedPath(), anew);
-  isDone = isDone && file->Open(File::kPermissionReadWrite) == 0 && mFile->CopyData(*file, 0, nullptr) == 0;
-  isDone = isDone && HasAllPages(*file) && file->Flush(false) == 0 && file->Rename(path) == 0;
+  bool const isDone = CreateFor(mDatabase, *file) == 0 && mFile->CopyData(*file, 0, nullptr) == 0 &&
+                      HasAllPages(*file) && file->Flush(false) == 0 && file->Rename(path) == 0;
   if (!isDone) {
     static_cast<void>(file->Delete());
     return false;
