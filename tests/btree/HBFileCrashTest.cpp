@@ -1562,8 +1562,8 @@ TEST(HBFileCrashTest, ABackupThatIsCopiedIntoAnOpenFileStaysWhole) {
   }
 }
 
-// Whoever copies it empties the file first. A page that is written at that very moment may take the place of one of the backup's, and then
-// nobody takes that for whole.
+// Whoever copies it empties the file first. A page that is written at that very moment may take the place of one
+// of the backup's, and then nobody takes that for whole.
 TEST(HBFileCrashTest, ABackupThatIsCopiedIntoAFileAmidAFlushStaysWhole) {
   struct Copier : FileWatcher {
     Copier(int after, UniversalPath const& file, std::string begin)

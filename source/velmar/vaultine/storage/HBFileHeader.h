@@ -46,15 +46,16 @@ inline char HBFileHeader::ReadFormat(File const& file) {
   return isDatabase ? start[kFormatAt] : '\0';
 }
 
-// Whether a copy of the file would be no whole database: after a kill a part of it may lie in the files beside it, and while it is in use
-// a log may have its last commits.
+// Whether a copy of the file would be no whole database: after a kill a part of it may lie in the files
+// beside it, and while it is in use a log may have its last commits.
 inline bool HBFileHeader::LacksPages(File const& file, bool isInUse) {
   char marks[2];
   return ReadFormat(file) != 0 && ReadWhole(file, marks, sizeof marks, kCleanCloseAt) && marks[0] == 0 &&
          (!isInUse || marks[1] != 0);
 }
 
-// Whether the end of a database is missing. Its first page tells which one is the last; that of an encrypted one can't be read.
+// Whether the end of a database is missing. Its first page tells which one is the last; that of an encrypted
+// one can't be read.
 inline bool HBFileHeader::IsCut(File const& file) {
   constexpr std::int64_t kBlock = 4096;
   std::int64_t size = 0;

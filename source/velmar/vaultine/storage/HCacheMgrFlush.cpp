@@ -80,7 +80,8 @@ Error HCacheMgr::ReadPage(HFrame& frame, HBFile* file, std::uint32_t page, int m
 
 // --- Writing -----------------------------------------------------------------------------------------------
 
-// Somebody has begun to copy a backup into the open file, whose pages don't fit those of this. The next opening has that as it is.
+// Somebody has begun to copy a backup into the open file, whose pages don't fit those of this. The next
+// opening has that as it is.
 static bool IsReplaced(HBFile const& file) {
   unsigned char header[HBFileHeader::kCleanCloseAt + 1];
   std::uint32_t count = 0;
@@ -171,8 +172,9 @@ void HCacheMgr::CopyForFlush(HPage const& page) noexcept {
 // As long as this lives, no other flush of the file begins.
 class HCacheMgr::Flush {
 public:
-  // Whoever forks waits for this, too: the new process would wait for ever for a flush that it has half done. But one that begins as somebody
-  // forks waits no longer than its patience, since he may wait for a lock of its thread's.
+  // Whoever forks waits for this, too: the new process would wait for ever for a flush that it has half done.
+  // But one that begins as somebody forks waits no longer than its patience, since he may wait for a lock of
+  // its thread's.
   class NoFork {
   public:
     explicit NoFork(int patience = 0) noexcept {  // in milliseconds
@@ -200,14 +202,15 @@ public:
   Flush(Flush const&) = delete;
   Flush& operator=(Flush const&) = delete;
 
-  // Files that have had joint changes with this one come along. Whoever has it locked tries for a moment to have them, too: false when
-  // somebody keeps one of them busy.
+  // Files that have had joint changes with this one come along. Whoever has it locked tries for a moment to
+  // have them, too: false when somebody keeps one of them busy.
   bool TakeOthers();
 
   // Its storage lock is the caller's then, and stays with him.
   void LeaveFileToCaller() noexcept { mHoldsFile = false; }
 
-  // With a length the file has so many pages afterwards. At rest it stays as it is, and its journal gets what has changed.
+  // With a length the file has so many pages afterwards. At rest it stays as it is, and its journal gets what
+  // has changed.
   Error Write(std::uint32_t length = 0, bool isAtRest = false) {
     assert(mFile.mWholeChanges == 0 && "no flush parts a change that is to reach the disk as one");
     static_cast<void>(mFile.TakeOver());  // or it is closed
@@ -252,7 +255,8 @@ private:
   HFrame* Pin(HBFile::ChangedPage const& changed) {
     return mCache.PinPage(0, &mFile, changed.page, kPinFindOnly | kPinNoFreeCheck, changed.frame);
   }
-  // Since its last flush. No log has what several files have in common. What a backup has taken the place of is gone in any case.
+  // Since its last flush. No log has what several files have in common. What a backup has taken the place of
+  // is gone in any case.
   bool HasLostChanges() const {
     std::int32_t const reason = mFile.mForcedBy;
     return !mFile.IsOpen() && reason != 0 && reason != kErrorDoesNotExist &&
@@ -388,8 +392,8 @@ Error HCacheMgr::Flush::Begin(std::uint32_t length, bool isAtRest) {
   return Mark();
 }
 
-// What one of them has lost, when its disk fails or somebody has met a damaged page there, the others may not keep. But a disk that fails, such
-// as a network drive that is gone, takes nothing from those on others.
+// What one of them has lost, when its disk fails or somebody has met a damaged page there, the others may not
+// keep. But a disk that fails, such as a network drive that is gone, takes nothing from those on others.
 void HCacheMgr::Flush::CloseWithLost() {
   std::set<std::uint64_t> disks;
   if (HasLostChanges()) disks.insert(mFile.GetDisk());
@@ -446,10 +450,11 @@ Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
   return error;
 }
 
-// After a kill the next openings end all of them, or none. The first one commits for the others, which are ready by then; and before any page
-// takes the place of another each of these says for itself that it is committed. False when the disk has no room for one: then all of them
-// are to wait. The same when they are to stay in their journals and one would have to go elsewhere: nobody could take back at once what all of
-// them have committed.
+// After a kill the next openings end all of them, or none. The first one commits for the others, which are
+// ready by then; and before any page takes the place of another each of these says for itself that it is
+// committed. False when the disk has no room for one: then all of them are to wait. The same when they are to
+// stay in their journals and one would have to go elsewhere: nobody could take back at once what all of them
+// have committed.
 bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes, bool stays) {
   auto const countElsewhere = [&] {
     return std::count_if(flushes.begin(), flushes.end(),
@@ -484,7 +489,8 @@ bool HCacheMgr::Flush::CommitAll(std::vector<Flush*> flushes, bool stays) {
   return true;
 }
 
-// The files have no room for it, but their journals do. What somebody was answered for stays there however long that takes.
+// The files have no room for it, but their journals do. What somebody was answered for stays there however
+// long that takes.
 void HCacheMgr::Flush::StayInJournals(std::vector<Flush*> const& flushes) {
   auto const staysWhole = [](Flush const* flush) { return flush->mJournal.StaysWhole(); };
   if (std::all_of(flushes.begin(), flushes.end(), staysWhole) || !CommitAll(flushes, true)) return;
@@ -501,8 +507,8 @@ std::uint32_t HCacheMgr::Flush::GetLengthOfTree() {
   return length;
 }
 
-// A damaged one stays as it is. One that the tree has given up is cut off, and must not come back into the cache: positions would take it
-// for what they have left there.
+// A damaged one stays as it is. One that the tree has given up is cut off, and must not come back into the
+// cache: positions would take it for what they have left there.
 void HCacheMgr::Flush::RenewEndAtRest() {
   std::uint32_t const page = mJournal.GetEndAtRest();
   if (page == 0 || page >= GetLengthOfTree()) return;
@@ -641,7 +647,8 @@ Error HCacheMgr::Flush::End(std::uint32_t length) {
   }
   Error error;
   if (mFile.IsOpen()) error = WriteToPlaces(length);
-  // When a disk can't be synced, nobody knows what it has. A fault that passes costs nothing, since the journal still has all pages.
+  // When a disk can't be synced, nobody knows what it has. A fault that passes costs nothing, since the
+  // journal still has all pages.
   if (error != 0 && mFile.IsOpen()) {
     mFile.ForgetFlushFailure();
     error = WriteToPlaces(length);
@@ -749,9 +756,9 @@ void HCacheMgr::GrabWithoutJointChanges(HBFile& file) {
 
 namespace {
 
-// On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind that would take it for whole. Nobody
-// commits to it and others between their last flushes. A disk that dies between these would part what the files have in common, so that it is
-// tried once more as one step before.
+// On a full disk the next opening gets what no other flush will try again. Whoever closes the file behind
+// that would take it for whole. Nobody commits to it and others between their last flushes. A disk that dies
+// between these would part what the files have in common, so that it is tried once more as one step before.
 void LeaveChangesOf(HBFile& file) {
   if (HJointFiles::Has(file) && file.Flush() != kErrorDiskFull) return;
   std::vector<HBFile*> files{&file};
@@ -772,7 +779,8 @@ void LeaveChangesOf(HBFile& file) {
 
 // False, and nothing is done, for a file that a large operation keeps busy.
 bool HCacheMgr::TryWriteChangedPages(HBFile& file, int mode) {
-  // The last time this waits also for those that a flush under way has taken, but for nobody who only keeps the file busy.
+  // The last time this waits also for those that a flush under way has taken, but for nobody who only keeps
+  // the file busy.
   bool const isFlushing = (mode & kFlushLast) && !file.mFlushing.TryGrab();
   bool const isChanged = isFlushing || file.HasChangedPages();
   if ((mode & kFlushLast) && !isFlushing) file.mFlushing.Release();

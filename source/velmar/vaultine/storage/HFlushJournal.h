@@ -64,8 +64,8 @@ public:
   // who has just begun to copy the file as it was at rest comes there last, and his copy is known by it.
   void SetEndAtRest(std::uint32_t page) noexcept { mEndAtRest = page; }
   std::uint32_t GetEndAtRest() const noexcept { return mEndAtRest; }  // 0 once that is done
-  // The last change of the database when it got its mark of a clean close. With another one it is somebody else's, who has copied that
-  // into the open file.
+  // The last change of the database when it got its mark of a clean close. With another one it is somebody
+  // else's, who has copied that into the open file.
   void SetMarked(std::uint64_t scn) noexcept { mMarked = scn; }
   std::uint64_t GetMarked() const noexcept { return mMarked; }
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.

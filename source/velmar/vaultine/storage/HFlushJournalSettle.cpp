@@ -275,8 +275,9 @@ Error WithoutJournal(HBFile const& file) {
   return kErrorNeedsRecovery;
 }
 
-// Somebody has copied a backup into the open file, which may have been about to write a page at that moment. One behind the end of the
-// backup does no harm. Another one has taken the place of its own, and the backup has to be copied once more.
+// Somebody has copied a backup into the open file, which may have been about to write a page at that moment.
+// One behind the end of the backup does no harm. Another one has taken the place of its own, and the backup
+// has to be copied once more.
 Error FreeFromFlush(HBFile& file, File const& journal, bool writes) {
   unsigned char closed[8];
   Broken broken;
