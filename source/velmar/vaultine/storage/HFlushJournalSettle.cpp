@@ -275,18 +275,25 @@ Error WithoutJournal(HBFile const& file) {
   return kErrorNeedsRecovery;
 }
 
-// Somebody has copied a backup into the open file, which may have been about to write a page at that moment.
-// One behind the end of the backup does no harm. Another one has taken the place of its own, and the backup
-// has to be copied once more.
-Error FreeFromFlush(HBFile& file, File const& journal, bool writes) {
+// Somebody has copied a backup into the open file, which may have been about to write pages at that moment.
+// Those behind the end of the backup go. Another one has taken the place of its own, and the backup has to be
+// copied once more.
+Error FreeFromFlush(HBFile& file, File const& journal) {
   unsigned char closed[8];
+  if (!ReadWhole(file, closed, sizeof closed, HBFileHeader::kSCNAt)) return kErrorReadWrite;
+  auto const hasNewer = [&](std::uint32_t begin, std::uint32_t end) {
+    return HFlushJournal::FindNewestChange(file, begin, end) > GetBig64(closed);
+  };
   Broken broken;
+  std::uint32_t length = 0;
   Error error = ReadState(journal, 0, broken);
-  if (error == 0 && writes) error = CutToLastPage(file);
-  if (error == 0 && !ReadWhole(file, closed, sizeof closed, HBFileHeader::kSCNAt)) error = kErrorReadWrite;
+  if (error == 0) error = FindKnownLength(file, length);
+  if (error == 0 && length != 0 && !file.IsReadOnly() && hasNewer(length, CountPages(file)))
+    error = file.SetPagedEOF(length, kBlock);
+  if (error == 0) CutRoomForPages(file);
   for (std::size_t i = 0; i < broken.table.size() && error == 0; i += 16) {
     std::uint32_t const page = GetBig32(&broken.table[i]);
-    if (HFlushJournal::FindNewestChange(file, page, page + 1) > GetBig64(closed)) error = kErrorNeedsRecovery;
+    if (hasNewer(page, page + 1)) error = kErrorNeedsRecovery;
   }
   return error;
 }
@@ -321,7 +328,7 @@ Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isT
   if (error != 0) return error == kErrorDoesNotExist ? Error(0) : error;
   if (!IsOfRest(journal, file)) {
     if (ReadOwner(journal.GetPath()) != file.GetFileIdentifier()) return 0;
-    if (error = FreeFromFlush(file, journal, writes); error != 0 && !insists) return error;
+    if (error = FreeFromFlush(file, journal); error != 0 && !insists) return error;
     // Under a former name of the file the next opening could take it for its own.
     if (writes) Discard(journal.GetPath());
     return 0;
