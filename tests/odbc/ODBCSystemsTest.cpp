@@ -274,6 +274,18 @@ TEST_F(ODBCSystemsTest, ReadsRowsAsTheyCome) {
   ODBCConnection::sPatience = patience;
 }
 
+// There may be more than memory.
+TEST_F(ODBCSystemsTest, WaitsForNoRowsOfASelect) {
+  ScriptedSystem system(u"scripted", u"MySQL", u"10");
+  ASSERT_EQ(Connect(), 0);
+  system.SetAnswer(u"connect", {.columns = {}, .rows = {}, .state = "08001"});
+  system.SetAnswer(u"SELECT", {.columns = {{u"number", 4, 10}}, .rows = {{u"1"}, {u"2"}}, .rowCount = -1});
+  ScriptedSystem::sStandsStill = true;
+  for (char16_t const* const statement : {u"SELECT 1", u"SELECT 1;\n"})
+    EXPECT_EQ(ODBCQuery(*connection).ExecuteDirect(statement), 0);
+  ScriptedSystem::sStandsStill = false;
+}
+
 // Nobody waits any more for what a procedure has yet to answer, but its driver still writes that.
 TEST_F(ODBCSystemsTest, ParametersStayForWhatComesLate) {
   ScriptedSystem system(u"scripted", u"Microsoft SQL Server", u"15");

@@ -476,10 +476,12 @@ DBError ODBCQuery::SetupColumns(bool mayBind) {
 }
 
 // While a procedure has more results, MariaDB's driver refuses all other statements of the connection, and crashes as the procedure's goes.
-// So its rows are kept. A host writes those of a guest to the disk at once.
+// So its rows are kept. They take many times the memory that the driver has for them, and so those of a SELECT are not. A host writes those of
+// a guest to the disk at once.
 DBError ODBCQuery::KeepRows(unistring const& statement, bool needsCare) {
   bool const isSelect = unistring(statement.substr(0, 6)).CaseInsensitiveEqual(u"SELECT");
-  if (mColumnCount <= 0 || !mConnection->IsMySQL() || (isSelect && !HasSemicolon(statement))) return 0;
+  unistring const command = statement.substr(0, statement.find_last_not_of(u"; \t\r\n") + 1);
+  if (mColumnCount <= 0 || !mConnection->IsMySQL() || (isSelect && !HasSemicolon(command))) return 0;
   mMayHaveMore = !needsCare;
   if (mIsOfGuest) return 0;
   auto const rows = std::make_shared<Rows>();
