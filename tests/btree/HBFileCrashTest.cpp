@@ -233,6 +233,16 @@ TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
             0);
 }
 
+// It has a page that is nowhere else.
+void ExpectToMissItsJournal(UniversalPath const& path) {
+  std::fstream journal(path.StdioPath() + ".flush", std::ios::binary | std::ios::in | std::ios::out);
+  char byte = 0;
+  ASSERT_TRUE(journal.seekg(5000).get(byte));
+  ASSERT_TRUE(journal.seekp(5000).put(static_cast<char>(~byte)).flush());
+  EXPECT_EQ(RunInChild([&] { return HBFile(path).Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
+  ASSERT_TRUE(journal.seekp(5000).put(byte).flush());
+}
+
 TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
   struct Watch : FileWatcher {
     // The last page has been written by then, and no other.
@@ -261,12 +271,7 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
               return file.Flush() == 0 ? 3 : 4;
             }),
             -1);
-  std::fstream journal(path.StdioPath() + ".flush", std::ios::binary | std::ios::in | std::ios::out);
-  char byte = 0;
-  ASSERT_TRUE(journal.seekg(5000).get(byte));
-  ASSERT_TRUE(journal.seekp(5000).put(static_cast<char>(~byte)).flush());
-  EXPECT_EQ(RunInChild([&] { return HBFile(path).Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
-  ASSERT_TRUE(journal.seekp(5000).put(byte).flush());
+  ExpectToMissItsJournal(path);
   EXPECT_EQ(CheckInChild(path, 800), 0);
 }
 
@@ -1443,6 +1448,40 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalIsDeletedBeforeTheyA
     }
     EXPECT_EQ(CheckInChild(path, 200), 0);
   }
+}
+
+// Nobody has been told of that flush, and it is not taken for one that was spoilt later.
+TEST(HBFileCrashTest, APowerCutInAPauseLeavesWhatWasBefore) {
+  for (std::uint64_t seed = 1; seed <= 40; ++seed) {
+    TreeFile file;
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    {
+      FileFaults faults;
+      HBPosition root(file.Get(), KNull);
+      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
+      ASSERT_EQ(file->Pause(), 0);
+      for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+      faults.CutPowerAt(FileFaults::kFlush, 1, seed);
+      static_cast<void>(file->Flush());
+      EXPECT_TRUE(faults.IsPowerOff());
+      static_cast<void>(file->Close());
+    }
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0) << seed;
+    EXPECT_EQ(Check(*file, 400), "");
+  }
+}
+
+TEST(HBFileCrashTest, PausedFilesWhoseJournalIsSpoiltSaySo) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("paused.jkd12");
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (TakeStepsInPause(file)) ::_exit(0);  // killed
+              return 1;
+            }),
+            0);
+  ExpectToMissItsJournal(path);
+  EXPECT_EQ(CheckInChild(path, 200), 0);
 }
 
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilledAsTheyGoOn) {

@@ -664,10 +664,11 @@ bool HFlushJournal::Seal(std::uint32_t length) {
   }
   bool const waits = isJoint && mFollows;
   if (waits && mHasRest && !mSpare && !WriteFormer(*mFile, check, mRest)) return false;
-  // The disk has all of it before it takes the place of what stays here.
+  // The disk has all of it before it takes the place of what stays here. So has it of all that stays: what is
+  // damaged there later was not torn by a power cut.
   bool const isWritten =
       WriteBlocks(GetFileOfFlush(), table.data(), static_cast<std::uint32_t>(table.size() / kBlock), at) &&
-      (!mHasRest || Sync()) &&
+      ((!mHasRest && !mIsAtRest) || Sync()) &&
       WriteState(GetFileOfFlush(), waits ? kWaits : kCommitted, length, at, count, check);
   mWaits = waits && isWritten;
   if (isJoint && !waits && !mSpare) mMayHaveCommitted = isWritten;

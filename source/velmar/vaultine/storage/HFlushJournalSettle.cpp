@@ -211,7 +211,8 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   if (damage != 0) {
     // The disk had all of it before the first page took its place: no power cut has spoilt that. What a logged
     // database lacks is in its log.
-    if (broken.opening == 0 && !insists && HasHalf(file, broken)) return kErrorNeedsRecovery;
+    bool const isLost = broken.opening == 0 && (HasHalf(file, broken) || IsOfRest(journal, file));
+    if (isLost && !insists) return kErrorNeedsRecovery;
     broken.table.clear();
     return broken.state == kIdle ? Error(0) : CutToLastPage(file);
   }
