@@ -308,25 +308,27 @@ TEST(HBFileCrashTest, ClosingOutlivesEachWriteThatFailsOnce) {
 }
 
 // What was committed meanwhile is in memory alone, and each commit has answered.
-TEST(HBFileCrashTest, GoesOnAfterAFailedSync) {
-  bool hasFailed = true;
-  for (int sync = 1; hasFailed; ++sync) {
-    SCOPED_TRACE(sync);
-    TreeFile file;
-    HBPosition root;
-    ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
-    {
-      FileFaults faults;
-      faults.Fail(FileFaults::kFlush, sync, EIO);
-      static_cast<void>(file->Flush());
-      hasFailed = faults.GetCount(FileFaults::kFlush) >= sync;
-      for (std::uint32_t step = 501; step <= 600; ++step) TakeStep(root, step);
-      EXPECT_EQ(file->Flush(), 0);
-      faults.CutPower();
-      static_cast<void>(file->Close());
+TEST(HBFileCrashTest, GoesOnAfterAFailedWriteOrSync) {
+  for (FileFaults::Operation const operation : {FileFaults::kWrite, FileFaults::kFlush}) {
+    bool hasFailed = true;
+    for (int call = 1; hasFailed; ++call) {
+      SCOPED_TRACE(testing::Message() << (operation == FileFaults::kWrite ? "write " : "sync ") << call);
+      TreeFile file;
+      HBPosition root;
+      ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
+      {
+        FileFaults faults;
+        faults.Fail(operation, call, EIO);
+        static_cast<void>(file->Flush());
+        hasFailed = faults.GetCount(operation) >= call;
+        for (std::uint32_t step = 501; step <= 600; ++step) TakeStep(root, step);
+        EXPECT_EQ(file->Flush(), 0);
+        faults.CutPower();
+        static_cast<void>(file->Close());
+      }
+      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+      EXPECT_EQ(Check(*file, 600), "");
     }
-    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
-    EXPECT_EQ(Check(*file, 600), "");
   }
 }
 

@@ -1423,7 +1423,7 @@ TEST_F(TranLogThreadsTest, AFileThatTheLogBringsForwardNeedsNoVerification) {
             0);
 }
 
-// What a failed flush may have lost of the journal is written once more.
+// What a failed flush may have lost of the file or its journal is written once more, and so is what one write has refused.
 TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
   EXPECT_EQ(RunInChild([&](HBFile& file) {
@@ -1436,9 +1436,11 @@ TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
                 root.Put(Key(10, number), "text", 4);
                 if (HardenChanges(file) != 0) return 4;
                 mReport->commits[0] = number;
-                if (number != 5) continue;
-                faults.Fail(FileFaults::kFlush, 1, EIO);
+                bool const isSync = number == 5;
+                faults.Fail(isSync ? FileFaults::kFlush : FileFaults::kWrite,
+                            isSync ? 1 : static_cast<int>(number), EIO);
                 if (file.Flush() != 0) return 5;
+                faults.RestorePower();
               }
               // Nor is its journal anybody's before it is closed for good.
               file.ForceClose(kErrorReadWrite);

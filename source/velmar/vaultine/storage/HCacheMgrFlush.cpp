@@ -98,7 +98,6 @@ Error HCacheMgr::WriteBlocks(HBFile& file, unsigned char const* blocks, std::uin
   if (error != 0) {
     DebugPrint(2) << "***FlushFrameToFile error: " << error.GetCode() << ", pageNum: " << firstPage
                   << ", count: " << count;
-    file.ForceClose(error);
   }
   return error;
 }
@@ -647,8 +646,8 @@ Error HCacheMgr::Flush::End(std::uint32_t length) {
   }
   Error error;
   if (mFile.IsOpen()) error = WriteToPlaces(length);
-  // When a disk can't be synced, nobody knows what it has. A fault that passes costs nothing, since the
-  // journal still has all pages.
+  // When a disk can't be written or synced, nobody knows what it has. A fault that passes costs nothing, since
+  // the journal still has all pages.
   if (error != 0 && mFile.IsOpen()) {
     mFile.ForgetFlushFailure();
     error = WriteToPlaces(length);

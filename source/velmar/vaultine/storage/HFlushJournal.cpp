@@ -897,7 +897,7 @@ Error HFlushJournal::End() {
     mEndedFlush = mFlush;
     ForgetRest();
     if (mIsLogOver) mOpening = 0;
-    if (mFile && (!mIdle || isLogged)) isWritten = WriteState(*mFile, kIdle);
+    if (mFile && (!mIdle || isLogged)) isWritten = WriteState(*mFile, kIdle) || WriteState(*mFile, kIdle);
   }
   if (isLogged && (!isWritten || (mFile->Flush(false) != 0 && !Renew()))) return kErrorReadWrite;
   mSaved = mSCN;
