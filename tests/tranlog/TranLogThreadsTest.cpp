@@ -1057,7 +1057,7 @@ TEST_F(TranLogThreadsTest, AFileThatHasLostItsLogAndAFlushOpensAgain) {
       for (int i = 1; i <= 3; ++i) {
         std::uint32_t const number = mReport->commits[0] + 1;
         if (i == 3) faults.Fail(FileFaults::kWrite, 1, EIO);
-        if (i == 3) faults.Fail(FileFaults::kWrite, write, EIO);
+        if (i == 3) faults.Fail(FileFaults::kWrite, write, EIO, true);
         root.Put(Key(10, number), "text", 4);
         if (HardenChanges(file) == 0) mReport->commits[0] = number;
       }

@@ -937,7 +937,8 @@ void HFlushJournal::Close(bool closedCleanly) {
   UniversalPath const path = mFile->GetResolvedPath();
   bool const isThere = File(path).GetFileIdentifier() == mFile->GetFileIdentifier();
   static_cast<void>(mFile->Close());
-  if (isThere && (closedCleanly || (mIdle && mOpening == 0))) {
+  // Where a log is over, the file may still name it: then this says that the file has all of that.
+  if (isThere && (closedCleanly || (mIdle && mOpening == 0 && !mIsLogOver))) {
     Discard(path);
     DeleteKept();
   }
