@@ -22,6 +22,7 @@
 #include "support/WatchedCall.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FlushJournalFile.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -330,6 +331,19 @@ TEST(HBFileCrashTest, GoesOnAfterAFailedWriteOrSync) {
       EXPECT_EQ(Check(*file, 600), "");
     }
   }
+}
+
+// Else nobody could pause it again before somebody has changed it.
+TEST(HBFileCrashTest, PausesWhenTheSyncOfItsMarkFailsOnce) {
+  TreeFile file;
+  HBPosition root;
+  ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
+  ASSERT_EQ(file->Flush(), 0);
+  FileFaults faults;
+  faults.Fail(FileFaults::kFlush, 2, EIO);
+  EXPECT_EQ(file->Pause(), 0);
+  faults.CutPower();
+  EXPECT_EQ(ReadFile(file->GetPath())[HBFileHeader::kCleanCloseAt], static_cast<char>(HBFileHeader::kClean));
 }
 
 // Nor does it lose them by a read that fails once.

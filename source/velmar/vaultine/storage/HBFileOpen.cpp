@@ -362,7 +362,12 @@ Error HBFile::MarkClean(bool clean) {
   }
   mFirstWriteDone = false;
   mDirty = false;
-  return File::Flush(false);
+  // With the time of that, by which the journal of a paused file knows it.
+  Error error = File::Flush(true);
+  if (error == 0) return error;
+  ForgetFlushFailure();  // the disk has all pages, and gets the header anew: a fault that passes costs nothing
+  error = WriteCleanCloseAndSCN(clean);
+  return error == 0 ? File::Flush(true) : error;
 }
 
 Error HBFile::Flush() {
@@ -515,9 +520,11 @@ Error HBFile::Pause() {
   if (error == 0 && mFirstWriteDone) error = HBTree::Get().RemoveFreeBlocks(*mRootPosition, true);
   if (error == 0) {
     MutexHolder const lock(mFirstWriteMutex);  // the log may be about to take the mark away
-    if (mFirstWriteDone) error = MarkClean(true);
-    // The disk has the time of that, too: the journal knows the file by it.
-    if (error == 0 && !IsReadOnly()) error = File::Flush(true);
+    if (mFirstWriteDone) {
+      error = MarkClean(true);
+    } else if (!IsReadOnly()) {
+      error = File::Flush(true);
+    }
     if (error == 0) mIsAtRest = true;
     if (error == 0 && mPaused.exchange(true)) {
       DebugPrint(14) << "**Pause of already paused file " << GetPath().GetUserEntryFormat();
