@@ -234,6 +234,17 @@ TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
             0);
 }
 
+// A disk that can't read one place of each file.
+struct UnreadablePlace : FileWatcher {
+  explicit UnreadablePlace(std::int64_t offset) : at(offset) { sWatcher = this; }
+  ~UnreadablePlace() override { WatchedCall::EndWatch(); }
+  int Before(Operation operation, int, std::int64_t offset, std::size_t&) override {
+    return operation == kRead && offset == at ? EIO : 0;
+  }
+  void After(Operation, int) override {}
+  std::int64_t const at;
+};
+
 // It has a page that is nowhere else.
 void ExpectToMissItsJournal(UniversalPath const& path) {
   std::fstream journal(path.StdioPath() + ".flush", std::ios::binary | std::ios::in | std::ios::out);
@@ -273,6 +284,11 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
             }),
             -1);
   ExpectToMissItsJournal(path);
+  EXPECT_EQ(RunInChild([&] {
+              UnreadablePlace const lastClose(HBFileHeader::kSCNAt);
+              return HBFile(path).Open(File::kPermissionReadWrite) != 0 ? 0 : 1;
+            }),
+            0);
   EXPECT_EQ(CheckInChild(path, 800), 0);
 }
 
@@ -367,20 +383,12 @@ TEST(HBFileCrashTest, GoesOnAfterAFailedRead) {
 
 // Files that were changed together with a replaced one go on without it.
 TEST(HBFileCrashTest, AHeaderThatCannotBeReadIsNotTakenForThatOfABackup) {
-  struct Watch : FileWatcher {
-    Watch() { sWatcher = this; }
-    ~Watch() override { WatchedCall::EndWatch(); }
-    int Before(Operation operation, int, std::int64_t offset, std::size_t&) override {
-      return operation == kRead && offset < 4096 ? EIO : 0;
-    }
-    void After(Operation, int) override {}
-  };
   TreeFile file;
   HBPosition root;
   ASSERT_NO_FATAL_FAILURE(TakeStepsAndOpenAgain(file, root));
   ASSERT_EQ(file->Flush(), 0);
   TakeStep(root, 501);
-  Watch const watch;
+  UnreadablePlace const header(0);
   EXPECT_EQ(file->Flush(), 0);
 }
 
@@ -950,6 +958,25 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
                    }),
               0);
   }
+}
+
+// Somebody puts back what he has copied from the open file one day before it was killed.
+TEST(HBFileCrashTest, EndsNoFlushOfLaterInACopy) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("copied.jkd12");
+  std::string const name = path.StdioPath();
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [&](HBFile& file) {
+                               if (file.Flush() != 0) return 2;
+                               std::filesystem::copy_file(name, name + ".copy");
+                               HBPosition root(&file, KNull);
+                               TakeStep(root, 401);
+                               return file.Close() == 0 ? 0 : 3;
+                             }),
+            0);
+  ASSERT_EQ(TakeStepsInChild(path, 402, 1200, DieAmidAFlushElsewhere), 42);
+  std::filesystem::copy_file(name + ".copy", name, std::filesystem::copy_options::overwrite_existing);
+  EXPECT_EQ(CheckInChild(path, 400), 0);
 }
 
 // Somebody makes several files from one in a moment.

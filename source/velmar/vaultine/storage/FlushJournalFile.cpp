@@ -28,6 +28,11 @@ std::uint64_t ReadOpening(File const& database) {
   return ReadWhole(database, number, sizeof number, HBFileHeader::kOpeningAt) ? GetBig64(number) : 0;
 }
 
+std::uint64_t ReadLastClose(File const& database) {
+  unsigned char change[8];
+  return ReadWhole(database, change, sizeof change, HBFileHeader::kSCNAt) ? GetBig64(change) : 0;
+}
+
 namespace {
 
 using Rest = std::array<unsigned char, 16>;

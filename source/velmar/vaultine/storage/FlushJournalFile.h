@@ -32,12 +32,13 @@ namespace Velmar::FlushJournalFile {
 //     20  the block where their table begins
 //     24  the database's last change
 //     32  check sum of the table
-//     40  the newest change that the database held before the flush
+//     40  the newest change that the database held before the flush; in the first one of an opening that of its last
+//         clean close
 //     48  the system's number for the database, which stays when it is renamed
 //     56  the opening under which the database's changes are logged, 0 when they are not
 //     64  number of the flush, which counts in a logged database,
 //     72  and of the last one that is in the database as a whole
-//     80  the page that has the newest change
+//     80  the page that has the newest change, 0 in the first flush
 //     84  the last group of changes that the log has for sure
 //     88  length of a paused database, and when it was written: as long as it lies there like that, what is
 //         committed here counts, though it looks as if it had been closed. Its last change instead while it
@@ -137,6 +138,7 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 // can't follow one that is moved to another folder just before a kill, but the log knows where that lay.
 UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
+std::uint64_t ReadLastClose(File const& database);  // its last change then, also once it has changed again
 // Before a journal commits for a paused database, or that is about to lose the mark of a clean close; and
 // whether it has done so for the very one that lies there.
 Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);

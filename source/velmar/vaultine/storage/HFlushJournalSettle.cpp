@@ -148,8 +148,14 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
     Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count);
     if (error != 0 && !HasPage(broken, page)) return error;
     change = error == 0 ? file.GetChangeOfBlock(block, page) : 0;
+  } else if (broken.opening == 0 && change != 0) {  // older builds don't tell
+    if (Error const error = file.Read(block, 8, HBFileHeader::kSCNAt, count); error != 0) return error;
+    change = GetBig64(block);
   }
-  broken.fits = change >= broken.newest || (change == 0 && HasPage(broken, page));
+  // Changes of another database may be as new.
+  bool const mayBeNewer = broken.opening != 0 || HasPage(broken, page);
+  broken.fits = change == broken.newest || (change > broken.newest && mayBeNewer) ||
+                (change == 0 && HasPage(broken, page));
   return 0;
 }
 
