@@ -430,6 +430,13 @@ TEST_F(VQLQueryTest, NewRecordsChangeWithTheirTransaction) {
   EXPECT_EQ(Items(), "1,nail,70|3,rope,13|4,axe,2");
 }
 
+TEST_F(VQLQueryTest, NewRecordsAreNotAmongThoseThatTheirValuesAreTakenFrom) {
+  ASSERT_EQ(Ask("INSERT INTO items (id, amount) VALUES ((SELECT COUNT(*) FROM items) + 1, 5), "
+                "((SELECT MAX(i.id) FROM items i) + 2, (SELECT COUNT(*) FROM items))"),
+            "");
+  EXPECT_EQ(Ask("SELECT id, amount FROM items WHERE id > 3 ORDER BY id"), "4,5|5,3");
+}
+
 // A guest may not have heard yet that the table he knows has gone: what he changes is in the one that has its name now.
 TEST_F(VQLQueryTest, ChangesAreMadeInTheTableThatHasTheName) {
   ASSERT_EQ(file->SetShareable(true), 0);

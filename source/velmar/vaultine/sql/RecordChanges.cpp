@@ -306,16 +306,26 @@ DBError InsertStatement::Run() {
 DBError InsertStatement::AddRecords() {
   Task& task = *GetEnv().task;
   if (!mSource) {
-    Value value;
-    for (std::vector<Expression*> const& row : mRows) {
-      if (!task.Continue()) break;
+    // Before there is any new record: queries among the values would count it.
+    struct SolvedRow {
+      std::vector<Value> values;
+      int error = 0;
+    };
+    std::vector<SolvedRow> solved(mRows.size());
+    for (std::size_t row = 0; row < mRows.size() && task.Continue(); ++row) {
+      for (Expression* const expression : mRows[row]) {
+        Value& value = solved[row].values.emplace_back();
+        if (expression && solved[row].error == 0) solved[row].error = expression->Solve(value);
+      }
+    }
+    for (std::size_t row = 0; row < mRows.size() && task.Continue(); ++row) {
       DBError const error = AddRecord([&]() -> DBError {
-        for (std::size_t i = 0; i < row.size(); ++i) {
-          if (!row[i]) continue;
-          if (int const code = row[i]->Solve(value); code != 0) return code;
-          if (DBError const refused = Put(*mTable, mTargets[i], value); refused != 0) return refused;
+        auto const& [values, failure] = solved[row];
+        DBError refused(failure);
+        for (std::size_t i = 0; i < values.size() && refused == 0; ++i) {
+          if (mRows[row][i]) refused = Put(*mTable, mTargets[i], values[i]);
         }
-        return 0;
+        return refused;
       });
       if (error != 0) return error;
     }
