@@ -303,6 +303,18 @@ TEST_F(GuestReadingTest, ChangesKnowWhatOthersHaveJustDone) {
     ASSERT_TRUE(order.GetPrev());
     EXPECT_EQ(Get(order, u"Quantity"), "7");
   }
+  for (char16_t const* const most : {u"1001", u"1002", u"1003"}) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, transaction, u"Quantity", most), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    DBRowVect rows;
+    Text const copy(u"INSERT INTO Orders (Quantity) VALUES ((SELECT MAX(o.Quantity) FROM Orders o))");
+    EXPECT_EQ(VQL::ExecuteFileSQL(&env, copy, Text(), {}, rows), 0);
+    order.GetEnd();
+    ASSERT_TRUE(order.GetPrev());
+    EXPECT_EQ(Get(order, u"Quantity"), unistring(most).ToUTF8());
+  }
   std::string entered;
   for (char16_t const* const name : {u"Page", u"Line", u"Lot"}) {
     AddFields({{name, kDataNumber, DBField::kEnterSerial}});

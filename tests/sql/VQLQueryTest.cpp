@@ -432,9 +432,10 @@ TEST_F(VQLQueryTest, NewRecordsChangeWithTheirTransaction) {
 
 TEST_F(VQLQueryTest, NewRecordsAreNotAmongThoseThatTheirValuesAreTakenFrom) {
   ASSERT_EQ(Ask("INSERT INTO items (id, amount) VALUES ((SELECT COUNT(*) FROM items) + 1, 5), "
-                "((SELECT MAX(i.id) FROM items i) + 2, (SELECT COUNT(*) FROM items))"),
+                "((SELECT MAX(i.id) FROM items i) + 2, (SELECT COUNT(*) FROM items)), "
+                "(6, CASE WHEN 4 IN (SELECT i.id FROM items i) THEN 0 ELSE 1 END)"),
             "");
-  EXPECT_EQ(Ask("SELECT id, amount FROM items WHERE id > 3 ORDER BY id"), "4,5|5,3");
+  EXPECT_EQ(Ask("SELECT id, amount FROM items WHERE id > 3 ORDER BY id"), "4,5|5,3|6,1");
 }
 
 // A guest may not have heard yet that the table he knows has gone: what he changes is in the one that has its name now.

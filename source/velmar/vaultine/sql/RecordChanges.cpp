@@ -305,33 +305,33 @@ DBError InsertStatement::Run() {
 
 DBError InsertStatement::AddRecords() {
   Task& task = *GetEnv().task;
+  if (DBError const error = TakeNews(); error != 0) return error;
   if (!mSource) {
-    // Before there is any new record: queries among the values would count it.
-    struct SolvedRow {
-      std::vector<Value> values;
-      int error = 0;
-    };
-    std::vector<SolvedRow> solved(mRows.size());
-    for (std::size_t row = 0; row < mRows.size() && task.Continue(); ++row) {
-      for (Expression* const expression : mRows[row]) {
-        Value& value = solved[row].values.emplace_back();
-        if (expression && solved[row].error == 0) solved[row].error = expression->Solve(value);
-      }
-    }
-    for (std::size_t row = 0; row < mRows.size() && task.Continue(); ++row) {
-      DBError const error = AddRecord([&]() -> DBError {
-        auto const& [values, failure] = solved[row];
-        DBError refused(failure);
-        for (std::size_t i = 0; i < values.size() && refused == 0; ++i) {
-          if (mRows[row][i]) refused = Put(*mTable, mTargets[i], values[i]);
+    Value value;
+    // Queries keep what they have found, and would count new records.
+    auto const runQueries = [&] {
+      for (std::vector<Expression*> const& row : mRows) {
+        for (Expression* const expression : row) {
+          if (expression) static_cast<void>(expression->Solve(value));
         }
-        return refused;
+      }
+      return 0;
+    };
+    if (DBError const error = HasQueries() ? RunAtOnce(runQueries) : DBError(); error != 0) return error;
+    for (std::vector<Expression*> const& row : mRows) {
+      if (!task.Continue()) break;
+      DBError const error = AddRecord([&]() -> DBError {
+        for (std::size_t i = 0; i < row.size(); ++i) {
+          if (!row[i]) continue;
+          if (int const code = row[i]->Solve(value); code != 0) return code;
+          if (DBError const refused = Put(*mTable, mTargets[i], value); refused != 0) return refused;
+        }
+        return 0;
       });
       if (error != 0) return error;
     }
     return Finish();
   }
-  if (DBError const error = TakeNews(); error != 0) return error;
   if (DBError const error = RunAtOnce(*mSource); error != 0) return error;
   ResultRows const& rows = mSource->GetRows();
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {

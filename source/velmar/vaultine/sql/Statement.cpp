@@ -77,14 +77,14 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
 }
 
 // In the end it takes the tables as they are: others have changed more than anybody could keep for it.
-int Statement::RunInMoments(RowQuery& query) {
+int Statement::RunInMoments(std::function<int()> const& run) {
   Velmar::DBMoment::Guard const guard(mMoment);
   for (int attempt = 0; attempt < Velmar::DBMoment::kAttempts; ++attempt, ++mEnv.run) {
     mMoment.Begin(attempt);
-    int const error = query.Run();
+    int const error = run();
     if (mMoment.End() || error != 0) return error;
   }
-  return query.Run();
+  return run();
 }
 
 // What others have deleted meanwhile has read as nothing, and that must not pass for what there was. Nor must a hidden record: a guest
@@ -102,9 +102,9 @@ DBError Statement::CheckColumns() const {
   return 0;
 }
 
-DBError Statement::RunAtOnce(RowQuery& query) {
+DBError Statement::RunAtOnce(std::function<int()> const& run) {
   StopWatch const stop;
-  int const error = RunInMoments(query);
+  int const error = RunInMoments(run);
   if (error == kErrorCancelled || (error == 0 && stop.HasStopped())) return kErrorCancelled;
   DBError const change = CheckColumns();
   return change != 0 ? change : DBError(error);
@@ -114,6 +114,7 @@ DBError Statement::RunAtOnce(RowQuery& query) {
 // has gone meanwhile there are none, though another one may have its name by now. External databases have no news, so their records are
 // read again: they may be others than those that were read, and would be deleted all the same.
 DBError Statement::TakeNews() const {
+  if (!HasQueries()) return 0;  // it reads nothing
   for (UsedFile const& used : mFiles) {
     if (DBHost* const host = used.fileUser->GetHost()) host->TakeNews();
   }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <new>
 #include <utility>
@@ -67,7 +68,11 @@ protected:
     }
   }
   // Runs a query with all that lie in it, on the tables as they are at one moment.
-  DBError RunAtOnce(RowQuery& query);
+  DBError RunAtOnce(std::function<int()> const& run);
+  DBError RunAtOnce(RowQuery& query) {
+    return RunAtOnce([&query] { return query.Run(); });
+  }
+  bool HasQueries() const noexcept { return !mQueries.empty(); }
   DBError TakeNews() const;     // of hosts, before records are changed by what a query finds
   DBError CheckTables() const;  // 8309: others have changed them since the statement was read
   // Runs one whose rows are records, with their numbers in this column, and holds them all: nobody can change any
@@ -92,7 +97,7 @@ protected:
   Globals mGlobals;  // as they were then
 
 private:
-  int RunInMoments(RowQuery& query);
+  int RunInMoments(std::function<int()> const& run);
   DBError CheckColumns() const;
   struct UsedFile {
     std::shared_ptr<DBFileUser> fileUser;
