@@ -979,6 +979,36 @@ TEST(HBFileCrashTest, EndsNoFlushOfLaterInACopy) {
   EXPECT_EQ(CheckInChild(path, 400), 0);
 }
 
+// Somebody gives a killed file the name of another one, whose journal still lies there.
+TEST(HBFileCrashTest, EndsNoFlushOfTheFileWhoseNameItHasGot) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("other.jkd12");
+  UniversalPath const own = folder.Get("own.jkd12");
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [](HBFile& file) {
+                               if (file.Flush() != 0 || file.Pause() != 0) return 2;
+                               HBPosition root(&file, KNull);
+                               for (std::uint32_t step = 401; step <= 1200; ++step) TakeStep(root, step);
+                               ::_exit(file.Flush() == kErrorRetry ? 42 : 3);  // its journal has it
+                               return 4;
+                             }),
+            42);
+  ASSERT_EQ(TakeStepsInChild(own, 1, 600,
+                             [](HBFile& file) {
+                               ::_exit(file.Flush() == 0 ? 42 : 2);
+                               return 3;
+                             }),
+            42);
+  std::filesystem::rename(path.StdioPath(), path.StdioPath() + ".old");
+  std::filesystem::rename(own.StdioPath(), path.StdioPath());
+  EXPECT_EQ(TakeStepsInChild(path, 2, 1,
+                             [](HBFile& file) {
+                               bool const hasOthers = HBPosition(&file, KNull).NodeExists(KeyOf(1199));
+                               return Check(file, 600).empty() && !hasOthers ? 0 : 4;
+                             }),
+            0);
+}
+
 // Somebody makes several files from one in a moment.
 TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasMadeAtTheSameTime) {
   TestFolder const folder;

@@ -102,11 +102,12 @@ Error ForEachPage(File const& journal, Broken const& broken, Use const& use) {
   return 0;
 }
 
-bool HasPage(Broken const& broken, std::uint32_t page) {
+// Null when the flush doesn't have it.
+unsigned char const* FindPage(Broken const& broken, std::uint32_t page) {
   for (std::size_t i = 0; i < broken.table.size(); i += 16) {
-    if (GetBig32(&broken.table[i]) == page) return true;
+    if (GetBig32(&broken.table[i]) == page) return &broken.table[i];
   }
-  return false;
+  return nullptr;
 }
 
 // Whether some pages of the flush have taken their places in the database, and others have not.
@@ -123,7 +124,7 @@ bool HasHalf(HBFile const& file, Broken const& broken) {
 // Whether it is still the database that the journal was written for, and not another copy in its place. All
 // of it was on the disk before each flush, so that a single page tells of an older one. Only the flush that
 // was broken off can have cut that page off, or left half of it, which then can't be decrypted.
-Error FindOutIfItFits(HBFile const& file, Broken& broken) {
+Error FindOutIfItFits(HBFile const& file, File const& journal, Broken& broken) {
   unsigned char block[kBlock];
   std::uint32_t count = 0;
   broken.fits = false;
@@ -143,19 +144,20 @@ Error FindOutIfItFits(HBFile const& file, Broken& broken) {
     return 0;
   }
   std::uint64_t change = broken.newest;
+  unsigned char const* const entry = FindPage(broken, page);
   if (page != 0) {
     // A power cut may also have left it unreadable until it is written again, as the flush does.
     Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count);
-    if (error != 0 && !HasPage(broken, page)) return error;
+    if (error != 0 && !entry) return error;
     change = error == 0 ? file.GetChangeOfBlock(block, page) : 0;
   } else if (broken.opening == 0 && change != 0) {  // older builds don't tell
     if (Error const error = file.Read(block, 8, HBFileHeader::kSCNAt, count); error != 0) return error;
     change = GetBig64(block);
   }
-  // Changes of another database may be as new.
-  bool const mayBeNewer = broken.opening != 0 || HasPage(broken, page);
-  broken.fits = change == broken.newest || (change > broken.newest && mayBeNewer) ||
-                (change == 0 && HasPage(broken, page));
+  // A page of another database may be newer, too, but not just as new as the flush has made this one.
+  bool const mayBeNewer = broken.opening != 0 || (entry && (ReadPageOfFlush(journal, entry, block) != 0 ||
+                                                            file.GetChangeOfBlock(block, page) == change));
+  broken.fits = change == broken.newest || (change > broken.newest && mayBeNewer) || (change == 0 && entry);
   return 0;
 }
 
@@ -203,7 +205,7 @@ bool HasEnded(HBFile const& file, File const& journal, Broken const& broken) {
 Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   bool const isCommitted = broken.state == kCommitted;
   if (!isCommitted && broken.opening == 0) return broken.state == kIdle ? Error(0) : CutToLastPage(file);
-  if (Error const error = FindOutIfItFits(file, broken); error != 0 && !insists) return error;
+  if (Error const error = FindOutIfItFits(file, journal, broken); error != 0 && !insists) return error;
   if (!broken.fits) {
     DebugPrint(2) << "The journal does not belong to " << file.GetPath().GetUserEntryFormat();
     broken.opening = 0;
