@@ -318,8 +318,8 @@ public:
   DBError Optimize();
   // Leaves the file on the disk as a clean close would, for somebody who copies it there, until Resume. With the lock kDBLockR of
   // vaultine/locks/DBLockType.h others wait with their changes; the time, in seconds, is for those who are changing something. With
-  // kDBLockNone they go on: what they commit lies in the ".flush" beside the file, where the next opening finds it after a kill.
-  // 5: it is paused already, or not when it is to be resumed; 9: its user has no full access.
+  // kDBLockNone they go on: what they commit lies in the ".flush" beside the file, where the next opening finds it after a kill. Only
+  // CopyCompressed has it meanwhile, Copy doesn't. 5: it is paused already, or not when it is to be resumed; 9: its user has no full access.
   DBError Pause(std::uint32_t lockType, std::uint32_t timeout);
   DBError Resume();
   // Puts in order what a damaged file has left, once it was made anew (DBDamagedFile). Takes full access; the log tells the
