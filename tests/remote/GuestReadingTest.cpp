@@ -1,12 +1,15 @@
 #include <atomic>
+#include <set>
 #include <thread>
 
 #include "../find/RelatedRecords.h"
 #include "DBRelatedSet.h"
+#include "DBTaskKind.h"
 #include "DeferredJob.h"
 #include "HBSupplier.h"
 #include "SharedShop.h"
 #include "VQL.h"
+#include "support/Thread.h"
 #include "vaultine/find/DBFinds.h"
 #include "vaultine/find/HostWork.h"
 #include "vaultine/remote/RCDownload.h"
@@ -138,6 +141,43 @@ TEST_F(GuestReadingTest, TotalsWaitForTheirRecords) {
     DBRecordCursor order(*limited, orders, HBSerialKey<9>(1));
     order.SetAccessFlags(DBRelatedSet::kAcceptsDeferred);
     EXPECT_EQ(Get(order, u"All"), Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"All"));
+  }
+}
+
+// Each record of a list shows the same total. Others change which records are in it.
+TEST_F(GuestReadingTest, TotalsOfWhatSomebodySeesAreAddedUpOnce) {
+  AddTotal(u"All", u"Quantity");
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {}, DBAccess::kView, u"Price < 5");
+  ASSERT_EQ(set.Commit(), 0);
+  AddGuest(u"Eve", u"pear", set.GetKey());
+  DBSession others{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> limited;
+  ASSERT_EQ(others.OpenFileUser(limited, path), 0);
+  struct Counter : TaskHandler {
+    Counter() { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Counter() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    void Begin(Task& task) override { count += task.GetKind() == kAddingUp; }
+    int count = 0;
+  };
+  std::set<std::string> totals;
+  auto const readAll = [&] {
+    Counter const counter;
+    totals.clear();
+    for (DBRecordCursor order(*limited, orders); order.GetNext();) totals.insert(Get(order, u"All"));
+    return counter.count;
+  };
+  EXPECT_EQ(readAll(), 1);
+  int all = std::stoi(*totals.begin());
+  for (char16_t const* const price : {u"7", u"2"}) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(10));
+    ASSERT_EQ(Put(order, transaction, u"Price", price), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    others.ProcessNotifications();
+    readAll();
+    all += price[0] == u'7' ? -70 : 70;
+    EXPECT_EQ(totals, std::set{std::to_string(all)});
   }
 }
 

@@ -183,7 +183,7 @@ public:
   }
 
   // Whether they can change with other records of the file, too, or are those that its user sees, but with nothing else. A guest hears
-  // of these changes only when he asks for them.
+  // of changes in other tables only when he asks for them.
   bool IsSteadyInFile(SteadyValues& values) const {
     DBFileUser const& fileUser = mTarget.GetRecordFileUser();
     DBFileUser::AllAccess const why = fileUser.GetAllAccess(mTarget.GetAccessFlags());
@@ -193,9 +193,10 @@ public:
       return field.GetAccessLevel() >= DBField::kReadOnly && !field.HasOptions(DBField::kGlobal) &&
              values.Have(table, spec);
     };
-    return isOwnView && !fileUser.IsRemote() && &mTarget.GetAliasFileUser() == &fileUser &&
+    return isOwnView && &mTarget.GetAliasFileUser() == &fileUser &&
            !mTarget.HasAccessFlag(DBCursor::kInFile) && values.HaveRows(table) && isSteady(mSpec, mField) &&
-           (!mWeight || isSteady(mWeightSpec, *mWeight));
+           (!mWeight || isSteady(mWeightSpec, *mWeight)) &&
+           (!fileUser.IsRemote() || values.GetFields().size() == 1);
   }
 
   void AddUsedFields(std::set<HBSerialKey<5>>& fields) const {
