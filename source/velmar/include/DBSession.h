@@ -53,7 +53,8 @@ public:
     };
     std::uint8_t bits = 0;
   };
-  // Which files are opened because others refer to them. What lies in the rest answers 100 until the session opens them itself.
+  // Which files are opened because others refer to them: kAutoOpenUsual, unless SetAutoOpenMode says more. What lies in the rest answers 100,
+  // and is "?" in formulas, until the session opens them itself.
   enum AutoOpenMode : std::uint8_t {
     kAutoOpenLocal = 1,
     kAutoOpenHostedOrRelative = 2,

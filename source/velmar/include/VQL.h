@@ -15,10 +15,12 @@
 // An index has no name of its own: CREATE INDEX ON Members (Phone), and DROP INDEX ON Members (Phone).
 //
 // Texts are compared and ordered by their code units; for people, sort a DBResultSet. A field without a value is like nothing: NOT LIKE 'A%'
-// takes it, while <> 'A' and NOT IN ('A') don't.
+// takes it, while <> 'A' and NOT IN ('A') don't. An empty text is no value either: Phone <> '' finds nothing, Phone IS NOT NULL does.
 //
 // Groups are made by columns, not by expressions: for sums by month the table has a formula field with the month. Nor are sums part of one:
 // SUM(A), SUM(B) for SUM(A) / SUM(B). Times are added up as seconds, SUM(NUMVAL(Duration)). The first ten rows are FETCH FIRST 10 ROWS ONLY.
+//
+// What is stored is of the field's own type, parameters too: a number field refuses the text '12' (8309). Conditions take it as a parameter.
 //
 // An INSERT or UPDATE of several records leaves out those that can't be stored, such as a second one with a unique value, and fails only when
 // none is left. Values are stored as a program's; see DBCursor::PutData. One that a statement gives to a field stays, though the field looks
