@@ -677,6 +677,59 @@ TEST_F(ForkedProcessesTest, AKilledDaemonHasAllOfACommitOrNothing) {
   }
 }
 
+// What its parent has flushed as he ended is newer than the daemon's own last flush.
+TEST_F(ForkedProcessesTest, ADaemonThatIsKilledAmidItsFirstFlushLeavesAllOfItOrNothing) {
+  constexpr int kValues = 40;
+  constexpr int kStep = 10;  // each in a page of its own
+  auto const keyOf = [](int number) { return HBKey<255>{HBInt32Key(1'000'000 + number)}; };
+  auto const put = [&](Worker& worker, char letter, int step) {
+    HBPosition root(worker.file->GetMainFile(), KNull);
+    std::string const text(1000, letter);
+    for (int i = step; i <= kValues; i += step) root.Put(keyOf(i), text.data(), 1000);
+  };
+  bool isWhole = false;
+  for (int after = 0; !isWhole && !HasFailure(); after += 3) {
+    SCOPED_TRACE(after);
+    TestFolder const own;
+    std::string const whole = own.GetPath() + "/whole";
+    EXPECT_EQ(RunDaemon(
+                  own.GetPath(),
+                  [&](Worker& worker) {
+                    worker.Start(false);
+                    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                    worker.Create("List.jkd12");
+                    put(worker, 'a', 1);
+                    worker.Expect(worker.file->GetMainFile()->Flush() == 0, "can't flush");
+                    put(worker, 'b', kStep);
+                  },
+                  [](std::unique_ptr<Worker>& worker) { std::exit(worker->GetResult()); },
+                  [&](Worker& worker) {
+                    HBFile* const file = worker.file->GetMainFile();
+                    worker.Expect(file->TakeOver() == 0, "can't go on");
+                    put(worker, 'c', kStep);
+                    EndAmidFlush(*file, after, whole);
+                  }),
+              0);
+    isWhole = std::filesystem::exists(whole);
+    EXPECT_EQ(WaitForProcess(StartWorker(own.GetPath(),
+                                         [&](Worker& worker) {
+                                           worker.Start(false);
+                                           worker.Open(worker.PathOf("List.jkd12"));
+                                           HBPosition root(worker.file->GetMainFile(), KNull);
+                                           std::string found;
+                                           for (int i = kStep; i <= kValues; i += kStep) {
+                                             char text[1000] = {};
+                                             std::uint32_t size = 0;
+                                             root.Get(keyOf(i), text, size, sizeof text);
+                                             found += text[0];
+                                           }
+                                           worker.Expect(found == "cccc" || (found == "bbbb" && !isWhole),
+                                                         found.c_str());
+                                         })),
+              0);
+  }
+}
+
 // Its parent has just begun to change it, and no flush has come yet. A large one would take minutes.
 TEST_F(ForkedProcessesTest, ADaemonDoesNotReadAllOfAFileBeforeItsFirstCommit) {
   struct Reads : FileWatcher {

@@ -559,6 +559,8 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
 // The forked process has all these pages in memory, but may be killed before it has written them, and has
 // other uses for their blocks.
 bool HFlushJournal::TakeOver(HBFile& file) {
+  // The parent may have changed that page since. As in a first flush the last close tells the database from others.
+  mNewestPage = 0;
   File made(JournalPath(file));  // by the parent since
   bool const isMade = !mFile && ReadOwner(made.GetPath()) == file.GetFileIdentifier();
   if (!mFile && !isMade) return true;
