@@ -54,7 +54,8 @@ public:
     std::uint8_t bits = 0;
   };
   // Which files are opened because others refer to them: kAutoOpenUsual, unless SetAutoOpenMode says more. What lies in the rest answers 100,
-  // and is "?" in formulas, until the session opens them itself.
+  // and is "?" in formulas, until the session opens them itself. So it is with files that need a login at another host than the file that
+  // refers to them has: no password goes there unasked.
   enum AutoOpenMode : std::uint8_t {
     kAutoOpenLocal = 1,
     kAutoOpenHostedOrRelative = 2,
