@@ -32,7 +32,9 @@ public:
   };
   enum Options : std::uint32_t {
     kEnterVariable = 0x01,
-    kEnterSerial = 0x02,  // a record that is refused leaves a gap
+    // A record that is refused leaves a gap. Where no number may come twice the field is kUnique, too: after a kill of their host, guests who
+    // make many records a second may get one again, and its second commit answers 504.
+    kEnterSerial = 0x02,
     kEnterConstant = 0x04,
     kEnterCalculation = 0x08,
     kEnterLastVisited = 0x10,
