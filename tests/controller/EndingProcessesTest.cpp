@@ -4,6 +4,7 @@
 #include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
@@ -463,7 +464,9 @@ protected:
       end(worker);
       return result;
     });
-    EXPECT_EQ(WaitForProcess(parent), 0);
+    siginfo_t ended{};  // nobody awaits him, as in many a container
+    EXPECT_EQ(::waitid(P_PID, static_cast<id_t>(parent), &ended, WEXITED | WNOWAIT), 0);
+    EXPECT_EQ(ended.si_status, 0);
     return board.isDone;
   }
   template <class Work, class End, class GoOn>
@@ -1209,6 +1212,21 @@ TEST_F(ForkedProcessesTest, AForkedProcessClosesItsFiles) {
                                          worker.Expect(worker.Add(1) == 0, "has no table");
                                        })),
             0);
+}
+
+// It commits nothing itself, and what its parent has committed last is in memory alone.
+TEST_F(ForkedProcessesTest, ADaemonClosesWhatItsParentHasChanged) {
+  EXPECT_EQ(RunDaemon(
+                folder.GetPath(),
+                [](Worker& worker) {
+                  worker.Start(false);
+                  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+                  worker.Create("List.jkd12");
+                  worker.Expect(worker.Add(1) == 0, "can't add");
+                },
+                [](std::unique_ptr<Worker>&) { ::_exit(0); }, [](Worker& worker) { worker.file.reset(); }),
+            0);
+  EXPECT_EQ(ReadAll(folder), 1);
 }
 
 // A thread of the application's own does so, which a daemon lacks.

@@ -1,7 +1,9 @@
 #include "vaultine/storage/HBEngine.h"
 
 #include <dlfcn.h>
+#include <poll.h>
 #include <pthread.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <unwind.h>
 
@@ -134,8 +136,18 @@ void HBEngine::NoteFork() noexcept {
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }
 
+// One that has ended keeps its number until somebody has awaited it, but has no file any more.
+static bool IsRunning(int process) noexcept {
+  int const handle = static_cast<int>(::syscall(SYS_pidfd_open, process, 0));
+  if (handle < 0) return ::kill(process, 0) == 0 || errno == EPERM;
+  pollfd end{handle, POLLIN, 0};
+  bool const hasEnded = ::poll(&end, 1, 0) > 0;
+  ::close(handle);
+  return !hasEnded;
+}
+
 bool HBEngine::IsSharedWith(int process) noexcept {
-  return IsForked() && process != ::getpid() && (::kill(process, 0) == 0 || errno == EPERM);
+  return IsForked() && process != ::getpid() && IsRunning(process);
 }
 
 bool HBEngine::IsLeftAsItIs() noexcept {
