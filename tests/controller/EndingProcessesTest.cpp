@@ -1229,12 +1229,12 @@ TEST_F(ForkedProcessesTest, ADaemonClosesWhatItsParentHasChanged) {
   EXPECT_EQ(ReadAll(folder), 1);
 }
 
-// A thread of the application's own does so, which a daemon lacks.
-TEST_F(ForkedProcessesTest, ADaemonClosesWhatItsParentWasFlushing) {
+// A thread of the application's own does so, which a daemon lacks. The disk needs longer than anybody waits for a job.
+TEST_F(ForkedProcessesTest, ADaemonChangesAndClosesWhatItsParentWasFlushing) {
   struct SlowDisk : FileWatcher {
     SlowDisk() { sWatcher = this; }
     int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-      if (operation == kFlush && !isAtWork.exchange(true)) ::usleep(200000);
+      if (operation == kFlush && !isAtWork.exchange(true)) ::usleep(1500000);
       return 0;
     }
     void After(Operation, int) override {}
@@ -1251,6 +1251,8 @@ TEST_F(ForkedProcessesTest, ADaemonClosesWhatItsParentWasFlushing) {
                 },
                 [](std::unique_ptr<Worker>&) { ::_exit(0); },
                 [&](Worker& worker) {
+                  ::alarm(60);  // it may wait for ever
+                  worker.Expect(worker.Add(2) == 0, "can't add in a daemon");
                   list.reset();
                   worker.file.reset();
                 }),

@@ -139,6 +139,7 @@ void HCacheMgr::PutAside(HFrame& frame, HBFile& file) {
 // --- Flushing ----------------------------------------------------------------------------------------------
 
 static constinit std::atomic<int> sWaitingForks{0};
+static constinit std::atomic<int> sFlushesAtDisk{0};  // they have all locks that they need
 
 void HCacheMgr::StoreForFlush(HBFile& file, unsigned char const* blocks, std::uint32_t firstPage,
                               std::uint32_t count) {
@@ -407,6 +408,10 @@ void HCacheMgr::Flush::CloseWithLost() {
 }
 
 Error HCacheMgr::Flush::WriteAll(std::uint32_t length, bool isAtRest) {
+  struct AtDisk {
+    AtDisk() noexcept { ++sFlushesAtDisk; }
+    ~AtDisk() { --sFlushesAtDisk; }
+  } const atDisk;
   Error error = Begin(length, isAtRest);
   bool isFull = false;
   std::vector<HBFile*> files{&mFile};
@@ -875,13 +880,14 @@ SharingLock& HCacheMgr::GetFlushLock() noexcept {
   return sFlushLock;
 }
 
-// Beside a long job only the first one waits for long.
+// A second for a job, but half a minute for a disk: the new process could never commit to a file whose flush it has half done. Beside long
+// ones only the first one who forks waits for long.
 bool HCacheMgr::GrabFlushLock() noexcept {
-  constexpr int kLongest = 1000;  // milliseconds
+  constexpr int kLongest = 30'000;  // milliseconds
   static constinit std::atomic<int> patience{kLongest};
   ++sWaitingForks;
   bool isMine = sFlushLock.WriterTryGrab();
-  for (int i = 0; !isMine && i < patience; ++i) {
+  for (int i = 0; !isMine && i < patience; i += sFlushesAtDisk != 0 ? 1 : 30) {
     ::usleep(1000);
     isMine = sFlushLock.WriterTryGrab();
   }
@@ -893,7 +899,7 @@ bool HCacheMgr::GrabFlushLock() noexcept {
 void HCacheMgr::ReleaseFlushLock() noexcept { sFlushLock.WriterRelease(); }
 void HCacheMgr::ForgetFlushLock() noexcept {
   new (&sFlushLock) SharingLock(SharingLock::kReadersFirst);
-  sWaitingForks = 0;
+  sWaitingForks = sFlushesAtDisk = 0;
 }
 
 // Files that are busy for long come last, or are left to the next time.
