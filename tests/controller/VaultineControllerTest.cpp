@@ -44,7 +44,7 @@ thread_local int tRequests = -1;  // that still find memory; the next one finds 
 thread_local int tThreads = -1;   // that can still be made
 std::atomic<int> sWaits = -1;     // for memory, which take no time then
 }  // namespace
-extern "C" [[gnu::visibility("default")]] int nanosleep(timespec const* time, timespec* rest) noexcept {
+extern "C" [[gnu::visibility("default")]] int nanosleep(timespec const* time, timespec* rest) {
   static auto* const real = reinterpret_cast<decltype(&nanosleep)>(::dlsym(RTLD_NEXT, "nanosleep"));
   bool const isWait = sWaits >= 0 && time->tv_sec == 0 && time->tv_nsec == 1'000'000;
   return isWait ? ++sWaits, 0 : real(time, rest);

@@ -34,7 +34,7 @@ void LackMemoryForLong() {
 }
 }  // namespace
 
-extern "C" [[gnu::visibility("default")]] int nanosleep(timespec const* time, timespec* rest) noexcept {
+extern "C" [[gnu::visibility("default")]] int nanosleep(timespec const* time, timespec* rest) {
   static auto* const real = reinterpret_cast<decltype(&nanosleep)>(::dlsym(RTLD_NEXT, "nanosleep"));
   return sSleepsInNoTime ? 0 : real(time, rest);
 }
