@@ -323,6 +323,7 @@ TEST_F(DBLockMgrTest, LeavesRoomForOtherGuests) {
     EXPECT_EQ(locks.LocalLock(kDBLockIR, kDBLockNone, each, Table(++table), nullptr, 0), 0);
   }
   EXPECT_LT(table, 100'000u);
+  locks.KillAllLocks();  // before the lines that they name
 }
 
 }  // namespace
