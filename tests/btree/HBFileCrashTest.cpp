@@ -338,6 +338,7 @@ TEST(HBFileCrashTest, GoesOnAfterAFailedWriteOrSync) {
         faults.Fail(operation, call, EIO);
         static_cast<void>(file->Flush());
         hasFailed = faults.GetCount(operation) >= call;
+        EXPECT_EQ(file->Flush(), 0);  // also when nothing has changed since
         for (std::uint32_t step = 501; step <= 600; ++step) TakeStep(root, step);
         EXPECT_EQ(file->Flush(), 0);
         faults.CutPower();

@@ -10,6 +10,7 @@
 #include <functional>
 #include <thread>
 
+#include "../support/FileFaults.h"
 #include "HBEncryptionInfo.h"
 #include "TreeFile.h"
 #include "support/WatchedCall.h"
@@ -125,6 +126,25 @@ TEST(HBLogFileTest, EndsWithTheLastFlushOfALostFile) {
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
   BringForward(copy, log, 0, false);
   ASSERT_EQ(copy.Close(), 0);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  unistring name;
+  EXPECT_TRUE(HBPosition(&copy, KNull).Get(HBSerialKey<9>(10999), name));
+  EXPECT_EQ(name, u"new 10999");
+}
+
+TEST(HBLogFileTest, ABackupThatWasBroughtForwardOutlivesAPowerCut) {
+  TreeFile file;
+  HBFile copy(FillAndCopy(file));
+  UniversalPath const log = ChangeWithLog(file);
+  ASSERT_EQ(file->Close(), 0);
+  ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
+  {
+    FileFaults faults;
+    BringForward(copy, log);
+    ASSERT_EQ(copy.Flush(), 0);
+    faults.CutPower();
+    static_cast<void>(copy.Close());
+  }
   ASSERT_EQ(copy.Open(File::kPermissionReadWrite), 0);
   unistring name;
   EXPECT_TRUE(HBPosition(&copy, KNull).Get(HBSerialKey<9>(10999), name));

@@ -725,12 +725,19 @@ void HCacheMgr::FlushBetween(HBFile& file, std::function<void()> const& atMoment
   whenWritten(file.IsFilePaused() ? Error(0) : flush.Write());
 }
 
+// Each flush has waited for the disk, but copies are written past their pages, too, as are backups that a redo log brings
+// forward.
+static Error SyncCopy(HBFile& file) {
+  bool const isCopy = file.HasOpeningFlag(HBFile::kOpenNoTranLog) || !file.OpenedClean();
+  return isCopy && file.IsOpen() ? file.File::Flush(false) : Error(0);
+}
+
 Error HCacheMgr::WriteInPassing(HBFile& file, bool syncs) {
   // Where threads flush all the time, there is always one that has begun.
   constexpr int kLongest = 100;
   Flush::NoFork const noFork(LockOrder::HasFile() ? 0 : kLongest);
   Error error = Flush(*this, file, false).WriteInPassing();
-  if (syncs && !file.TLManager() && file.IsOpen()) error.Set(file.File::Flush(false));
+  if (syncs) error.Set(SyncCopy(file));
   return error;
 }
 
@@ -860,8 +867,7 @@ Error HCacheMgr::FlushFile(HBFile* file, int mode, std::uint32_t length) {
     Flush const none(*this, *file, locked);  // may be under way
     DropPages(*file);
   }
-  // Copies are written past their pages.
-  if (!(mode & kFlushDiscard) && !file->TLManager() && file->IsOpen()) result.Set(file->File::Flush(false));
+  if (!(mode & kFlushDiscard)) result.Set(SyncCopy(*file));
   return result;
 }
 
