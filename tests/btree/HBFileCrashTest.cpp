@@ -1545,6 +1545,36 @@ TEST(HBFileCrashTest, APowerCutInAPauseLeavesWhatWasBefore) {
   }
 }
 
+// Whoever is answered with success must find it again when the disk has closed the file by force.
+TEST(HBFileCrashTest, PausedFilesWhoseJournalCantBeReadPromiseNothing) {
+  bool hasFailed = true;
+  for (int read = 1; hasFailed; ++read) {
+    for (bool const stays : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "read " << read << (stays ? " and all later ones" : ""));
+      TreeFile file;
+      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+      HBPosition root(file.Get(), KNull);
+      for (std::uint32_t step = 1; step <= 100; ++step) TakeStep(root, step);
+      ASSERT_EQ(file->Pause(), 0);
+      for (std::uint32_t step = 101; step <= 200; ++step) TakeStep(root, step);
+      Error error;
+      {
+        FileFaults faults;
+        faults.Fail(FileFaults::kRead, read, EIO, stays);
+        error = HBEngine::sEngine->GetCacheMgr()->Harden(*file);
+        hasFailed = faults.GetCount(FileFaults::kRead) >= read;
+      }
+      if (!stays) {
+        EXPECT_EQ(error, 0);
+      }
+      file->ForceClose(kErrorReadWrite);
+      static_cast<void>(file->Close());
+      ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+      EXPECT_EQ(Check(*file, error == 0 ? 200 : 100), "");
+    }
+  }
+}
+
 TEST(HBFileCrashTest, PausedFilesWhoseJournalIsSpoiltSaySo) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("paused.jkd12");
