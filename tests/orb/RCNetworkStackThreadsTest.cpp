@@ -247,6 +247,28 @@ public:
   static inline std::atomic<int> result = -1;
 };
 
+// Threads that call on their own have something of the ORB until then.
+TEST(RCNetworkStackThreadsTest, EndsWhenTheLastCallHasComeBack) {
+  struct SlowHouse : OpenHouse {
+    void Disconnected(RCConnection&) override {
+      hasFailed = true;
+      Thread::Sleep(200);  // longer than the end would take
+      isOver = true;
+    }
+    std::atomic<bool> hasFailed{false}, isOver{false};
+  } house;
+  TestHost host;
+  TestNetwork network(true);
+  network.stack.SetCallRules(&house);
+  RCConnectionPtr const connection = network.Bind(host.port);
+  ASSERT_TRUE(connection);
+  host.Kill();
+  std::jthread const caller([&] { EXPECT_NE(Ping(connection), 0); });
+  EXPECT_TRUE(WaitFor([&] { return house.hasFailed.load(); }));
+  EXPECT_EQ(network.stack.Uninitialize(), 0);
+  EXPECT_TRUE(house.isOver);
+}
+
 TEST(RCNetworkStackThreadsTest, EndsWhileACallIsAboutToReachSomebody) {
   constexpr signed char kReachesOthers = 105;
   TestProcess const guest([](TestProcess::Numbers const& test) {

@@ -123,7 +123,10 @@ public:
   // Without a word to the peer: he may stand still, and who is tired of waiting is not to wait for him.
   void GiveUp() { static_cast<void>(InternalDisconnect(false)); }
   // In a forked process, which leaves all that there are to its parent: here they have ended.
-  static void NoteFork() noexcept { ++sProcess; }
+  static void NoteFork() noexcept {
+    ++sProcess;
+    sCalling = 0;
+  }
 
   // For what its later lines need, too, until it ends: each has a handshake of its own.
   void KeepWhileConnected(std::shared_ptr<void const> object);
@@ -293,6 +296,7 @@ private:
   CRC const mKey;
   bool mGotFromBindCall = false;
   static inline std::atomic<std::uint32_t> sProcess{1};  // forked ones count on
+  static inline std::atomic<std::uint32_t> sCalling{0};  // threads that wait for a peer, or come back
   std::atomic<std::uint32_t> mConnectedIn{0};            // the process; 0 when it has ended
   std::atomic<bool> mIsReconnecting{false};
   std::atomic<bool> mIsTickled{false};  // somebody asks it whether it lives

@@ -405,6 +405,7 @@ Error RCNetworkStack::Uninitialize() {
     PortableServer::POAManager_var const manager = mHolder->adapter->the_POAManager();
     manager->deactivate(true, true);
     endConnections();  // guests could still come, and what they have here must not outlive the engine
+    while (RCConnection::sCalling != 0) Thread::Sleep(1);  // their lines are cut
     mHolder->adapter->destroy(true, true);
   });
   if (mHolder->isOwn) result = DestroyORB(mHolder->orb);

@@ -52,6 +52,10 @@ static ORBFailure CallPeer(RCConnection const& peer, char const* what, char cons
 // --- On the thread that calls --------------------------------------------------------------------------------------------
 
 Error RCConnection::Perform(RCCall& call) {
+  struct Calling {
+    Calling() noexcept { ++sCalling; }
+    ~Calling() { --sCalling; }
+  } const calling;  // goes behind what this has of the ORB
   std::shared_ptr<Remote> const remote = GetRemote();
   if (!remote) return kErrorHostLost;
   MemoryReserve const reserve;  // without it the ORB fails, and the host would count as lost
