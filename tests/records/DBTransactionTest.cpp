@@ -1540,6 +1540,22 @@ TEST_F(DBTransactionTest, AFormerUseOfTheFileTakesNoLocksAlong) {
   EXPECT_EQ(GetOrders(*theirs).front(), "1 Ann 4 x 7 = 28");
 }
 
+TEST_F(DBTransactionTest, AFormerUseOfTheFileDoesNothingWithIt) {
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession mine;
+  std::shared_ptr<DBFileUser> former;
+  ASSERT_EQ(mine.OpenFileUser(former, engine.GetPath()), 0);
+  former->Disconnect({}, false);
+  EXPECT_NE(former->Copy(engine.GetPath("Copy.jkd12")), 0);
+  EXPECT_NE(former->CopyCompressed(engine.GetPath("Copy.jkd12"), false), 0);
+  former->SetDeleteOnClose();
+  EXPECT_FALSE(file->GetMainFile()->IsDeleteOnClose());
+  Orders const before = GetOrders(*file);
+  former->GetTableProxy(orders).DeleteAllRows();
+  EXPECT_NE(DBQueryProgramRunner(*former).DeleteTable(orders, true, 7), 0);
+  EXPECT_EQ(GetOrders(*file), before);
+}
+
 TEST_F(DBTransactionTest, AFormerUseOfTheFileMayOutliveItsSession) {
   AddOrder(u"Ann", u"3", u"7");
   ASSERT_EQ(file->SetShareable(true), 0);

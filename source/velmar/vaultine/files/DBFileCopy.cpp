@@ -289,7 +289,7 @@ DBError UploadGlobals(DBFileUser const& fileUser) {
 DBError DBFileUser::Copy(UniversalPath const& destination) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
   if (IsRemote()) return kErrorNotOnThisMachine;
-  if (!mFile) return kErrorFileIsClosing;
+  if (!HasFile()) return kErrorFileIsClosing;
   MemoryReserve const reserve;  // no copy is left half made, nor anybody kept waiting for one
   if (DBError const error = UploadGlobals(*this); error != 0) return error;
   return mFile->Copy(destination, this, true);
@@ -299,7 +299,7 @@ DBError DBFileUser::Copy(UniversalPath const& destination) {
 DBError DBFileUser::CopyCompressed(UniversalPath const& destination, bool clone) {
   if (!HasAccess(DBPrivileges::kCopyFile)) return kErrorAccessDenied;
   if (IsRemote()) return kErrorNotOnThisMachine;
-  if (!mFile) return kErrorFileIsClosing;
+  if (!HasFile()) return kErrorFileIsClosing;
   MemoryReserve const reserve;  // no copy is left half made, nor anybody kept waiting for one
   if (DBError const error = clone ? DBError() : UploadGlobals(*this); error != 0) return error;
   return mFile->CopyCompressed(destination, this, clone);

@@ -242,7 +242,7 @@ bool DBFileUser::IsDirty() const {
 }
 
 void DBFileUser::SetDeleteOnClose() noexcept {
-  if (mFile && HasGlobalAccess()) mFile->SetDeleteOnClose();
+  if (HasFile() && HasGlobalAccess()) mFile->SetDeleteOnClose();
 }
 void DBFileUser::ClearDeleteOnClose() noexcept {
   if (mFile) mFile->ClearDeleteOnClose();

@@ -175,7 +175,7 @@ DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey,
 
 DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool truncate,
                                           std::uint32_t transactionId) {
-  if (!mFileUser.GetMainFile()) return -1;
+  if (!mFileUser.HasFile()) return -1;
   DBError error;
   if (!mFileUser.GetTableCatalog().ValidateMemberKey(table) || table == KUnknown) {
     error = kErrorNotAvailable;

@@ -1023,7 +1023,9 @@ void DBTableProxy::DeleteAllRows() {
                                                 : nullptr;
   HBPosition table;
   if (!file || mTable == KUnknown || !table.GetAnchor(file, mTable)) return;
-  if (!IsTempTableKey(mTable) && (mFileUser.IsRemote() || !mFileUser.HasGlobalAccess())) return;
+  if (!IsTempTableKey(mTable) &&
+      (mFileUser.IsRemote() || !mFileUser.HasFile() || !mFileUser.HasGlobalAccess()))
+    return;
   bool const isTemporary = IsTempTableKey(mTable);
   // A deleted table takes its list along, and who deletes it has the file already.
   bool const keepsList = !isTemporary && mFileUser.GetTableCatalog().TableExists(mTable);
