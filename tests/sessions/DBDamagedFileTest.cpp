@@ -61,6 +61,11 @@ TEST(DBDamagedFileTest, MakesANewFileOfADamagedOne) {
   faults.RestorePower();
 }
 
+TEST(DBDamagedFileTest, NeedsAnEngine) {
+  DBDamagedFile damaged(UniversalPath(u"/tmp/damaged.jkd12"));
+  EXPECT_EQ(damaged.Verify(nullptr, nullptr, nullptr), 3);
+}
+
 TEST(DBDamagedFileTest, FilesThatSomebodyTakesMeanwhileAreNotDamaged) {
   struct Watch : FileWatcher {
     Watch(UniversalPath const& verified, UniversalPath const& taken) : path(verified), other(taken) {

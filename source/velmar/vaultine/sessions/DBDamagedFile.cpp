@@ -57,6 +57,7 @@ DBDamagedFile::DBDamagedFile(UniversalPath const& path) : mFile(std::make_unique
 DBDamagedFile::~DBDamagedFile() = default;
 
 DBError DBDamagedFile::Open() {
+  if (!HBEngine::sEngine) return kErrorNotAvailable;
   bool isOpen = false;
   HBEngine::sEngine->GetFileList().ForEach([&](HBFile* file) {
     isOpen = isOpen || (file->IsOpen() && file->GetPath() == mFile->GetPath());
