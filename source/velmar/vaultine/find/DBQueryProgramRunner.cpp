@@ -205,8 +205,8 @@ DBError DBQueryProgramRunner::DeleteTable(HBSerialKey<5> const& table, bool trun
     error = Execute(nullptr);
     if (error == 0) return error;  // the host has given back the lock
   } else if (error == 0) {
-    error = CheckRoomToDelete(*mFileUser.GetMainFile(), {table});
-    if (error == 0) error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
+    error = locks.Upgrade(kDBLockW, kDBLockX, user, place, kNoTimeLimit);
+    if (error == 0) error = CheckRoomToDelete(*mFileUser.GetMainFile(), {table});
   }
   if (error != 0) {  // a host that has broken off may have upgraded it
     static_cast<void>(locks.Unlock(user, place, kDBLockAny, 0, DBMesgAddr::sNoAddress));
