@@ -31,7 +31,7 @@ MessageDigest::MessageDigest(EVP_MD const* type) : mType(type) {
 
 void MessageDigest::Begin() {
   if (mType) {
-    EVP_DigestInit_ex(mContext.get(), mType, nullptr);
+    if (EVP_DigestInit_ex(mContext.get(), mType, nullptr) != 1) throw std::bad_alloc();
     return;
   }
   std::memset(mHalves[0], 0x52, sizeof mHalves[0]);
