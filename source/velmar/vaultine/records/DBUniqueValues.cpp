@@ -20,6 +20,7 @@
 #include "DBTransaction.h"
 #include "HBSupplier.h"
 #include "support/Collation.h"
+#include "support/ForkLock.h"
 #include "support/TextIterator.h"
 #include "vaultine/index/DBIndexKeys.h"
 #include "vaultine/index/KeepsIndexes.h"
@@ -197,6 +198,7 @@ struct DBUniqueValues::Lent {
 
   // Threads that commit while the process ends still need them.
   static inline std::mutex sMutex;
+  static inline ForkLock const sMutexAtFork{sMutex};
   static inline std::condition_variable& sChanged = *new std::condition_variable;
   static inline std::list<Lent>& sAll = *new std::list<Lent>;
 };
