@@ -477,7 +477,8 @@ TEST(HBFileCrashTest, AFlushWaitsForADescriptorForItsJournal) {
   }
 }
 
-// Older builds marked a closed file without its last change. A flush that is killed there must be ended, too.
+// Older builds marked a closed file without its last change. A flush that is killed there must be ended, too, and does no
+// harm to a backup that somebody then puts back.
 TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
   constexpr std::uint32_t kBefore = 2000;
   TestFolder const folder;
@@ -512,6 +513,8 @@ TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
       return file.Flush() == 0 ? 0 : 1;
     });
     ASSERT_LE(flushed, 0);
+    if (after % 2 != 0)
+      std::filesystem::copy_file(former, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
     ASSERT_EQ(CheckInChild(path, kBefore), 0);
   }
 }

@@ -110,14 +110,17 @@ unsigned char const* FindPage(Broken const& broken, std::uint32_t page) {
   return nullptr;
 }
 
-// Whether some pages of the flush have taken their places in the database, and others have not.
-bool HasHalf(HBFile const& file, Broken const& broken) {
+// Whether a page of the flush has taken its place in the database.
+bool IsInPlace(HBFile const& file, unsigned char const* entry) {
   unsigned char block[kBlock];
+  return ReadWhole(file, block, kBlock, file.GetPageOffset(GetBig32(entry))) &&
+         CheckSum(0, block, kBlock) == GetBig64(entry + 8);
+}
+
+// Whether some have, and others have not.
+bool HasHalf(HBFile const& file, Broken const& broken) {
   std::size_t taken = 0;
-  for (std::size_t i = 0; i < broken.table.size(); i += 16) {
-    taken += ReadWhole(file, block, kBlock, file.GetPageOffset(GetBig32(&broken.table[i]))) &&
-             CheckSum(0, block, kBlock) == GetBig64(&broken.table[i + 8]);
-  }
+  for (std::size_t i = 0; i < broken.table.size(); i += 16) taken += IsInPlace(file, &broken.table[i]);
   return taken != 0 && taken < broken.table.size() / 16;
 }
 
@@ -302,7 +305,8 @@ Error FreeFromFlush(HBFile& file, File const& journal) {
   if (error == 0) CutRoomForPages(file);
   for (std::size_t i = 0; i < broken.table.size() && error == 0; i += 16) {
     std::uint32_t const page = GetBig32(&broken.table[i]);
-    if (hasNewer(page, page + 1)) error = kErrorNeedsRecovery;
+    // Older builds marked a closed file without its last change, and all of it looks newer.
+    if (IsInPlace(file, &broken.table[i]) && hasNewer(page, page + 1)) error = kErrorNeedsRecovery;
   }
   return error;
 }
