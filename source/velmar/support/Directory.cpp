@@ -210,7 +210,7 @@ Directory Directory::GetLastingDirectory() {
 Directory Directory::FindLastingDirectory(UniversalPath const& ownersFile) {
   struct stat file;
   struct stat folder;
-  if (geteuid() != 0 || ::stat(ownersFile.StdioPath().c_str(), &file) != 0) return {};
+  if (geteuid() != 0 || ::stat(ownersFile.StdioPath().c_str(), &file) != 0 || file.st_uid == 0) return {};
   std::string const place = LastingFolderOf(file.st_uid);
   bool const isHis = ::lstat(place.c_str(), &folder) == 0 && S_ISDIR(folder.st_mode) &&
                      folder.st_uid == file.st_uid && (folder.st_mode & 0077) == 0;

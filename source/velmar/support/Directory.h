@@ -44,7 +44,7 @@ public:
   static Directory GetTemporaryDirectory();
   // The same for what a restart of the machine must leave, and other processes of the user find whatever their TMPDIR is.
   static Directory GetLastingDirectory();
-  // That of the user who owns a file. Only root can look into it; not set for others, and when there is none.
+  // That of another user who owns a file. Only root can look into it; not set for others, and when there is none.
   static Directory FindLastingDirectory(UniversalPath const& ownersFile);
 
   // The folders of the application and the engine, by number: 0 of the running program, 1 Application, 2

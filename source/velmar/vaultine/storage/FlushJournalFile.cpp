@@ -92,11 +92,10 @@ Error WriteNumber(File& journal, std::uint32_t at, std::uint64_t number) {
   return journal.Write(bytes, sizeof bytes, at, written);
 }
 
-// The system may have another number for the disk of a database since it was started anew.
-bool IsOnItsDisk(File const& journal, File const& database) {
+// The system may have another number for the disk of a database since it was started anew. This one stays.
+bool HasNumberOnDisk(File const& journal, std::uint64_t wanted) {
   unsigned char number[8];
-  std::uint64_t const own = database.GetIdentifierOnDisk();
-  return own != 0 && ReadWhole(journal, number, sizeof number, kOnDiskAt) && GetBig64(number) == own;
+  return wanted != 0 && ReadWhole(journal, number, sizeof number, kOnDiskAt) && GetBig64(number) == wanted;
 }
 
 }  // namespace
@@ -254,21 +253,19 @@ UniversalPath FindFile(Directory const& folder, std::uint64_t identifier) {
   return found;
 }
 
-// Whether a journal is that of a database whose disk has got another number. Then it has the present one from now on.
-bool FollowDisk(UniversalPath const& path, File const& database) {
-  File journal(path);
-  return journal.Open(File::kPermissionProbe) == 0 && IsOnItsDisk(journal, database) &&
-         !IsOfStranger(path, database) && journal.Open(File::kPermissionReadWrite) == 0 &&
-         WriteNumber(journal, kDatabaseAt, database.GetFileIdentifier()) == 0;
-}
-
-// The journal of a database, at the usual place or under another name beside it. Not valid without one.
+// The journal of a database, at the usual place or under another name beside it. Not valid without one. There may be
+// thousands of others. When the disk has got another number, it has the present one from now on.
 UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
   std::uint64_t const identifier = database.GetFileIdentifier();
+  std::uint64_t const numberOnDisk = database.GetIdentifierOnDisk();
   auto const belongs = [&](UniversalPath const& path) {
-    std::uint64_t const owner = ReadOwner(path);
-    if (owner == 0 || (owner != identifier && !FollowDisk(path, database))) return false;
     File journal(path);
+    std::uint64_t const owner = journal.Open(File::kPermissionProbe) == 0 ? GetOwner(journal) : 0;
+    if (owner == 0 || (owner != identifier && !HasNumberOnDisk(journal, numberOnDisk))) return false;
+    if (owner != identifier &&
+        (IsOfStranger(path, database) || journal.Open(File::kPermissionReadWrite) != 0 ||
+         WriteNumber(journal, kDatabaseAt, identifier) != 0))
+      return false;
     Head head;
     // Only its own is locked for that moment: the databases of others may just be opening theirs.
     return journal.Open(File::kPermissionRead) == 0 && ReadHead(journal, head) == 0 &&
@@ -402,14 +399,16 @@ bool IsOfStranger(UniversalPath const& path, File const& database) {
 
 UniversalPath FindSpare(File const& database) {
   UniversalPath found = SparePath(database);
+  std::uint64_t const numberOnDisk = database.GetIdentifierOnDisk();
   auto const [lasting, temporary] = GetSpareFolders();
   for (Directory const& folder :
        {lasting, temporary, Directory::FindLastingDirectory(database.GetResolvedPath())}) {
     Error const end = folder.ProcessFiles(
         [&](UniversalPath const& path) {
           File spare(path);
-          if (path.GetExtension() != u"flushing" || WasMadeAfterChangesOf(path, database) ||
-              spare.Open(File::kPermissionProbe) != 0 || !IsOnItsDisk(spare, database) || IsOfOriginal(spare))
+          if (path.GetExtension() != u"flushing" || spare.Open(File::kPermissionProbe) != 0 ||
+              !HasNumberOnDisk(spare, numberOnDisk) || WasMadeAfterChangesOf(path, database) ||
+              IsOfOriginal(spare))
             return Error();
           found = path;
           return Error(kErrorCancelled);  // that is enough
