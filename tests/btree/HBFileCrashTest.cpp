@@ -1772,13 +1772,18 @@ TEST(HBFileCrashTest, ABackupThatIsCopiedIntoAFileAmidAFlushStaysWhole) {
             0);
 }
 
-TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalCannotBeOpenedAtOnce) {
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirJournalCannotBeReadAtOnce) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("paused.jkd12");
   ASSERT_EQ(RunInChild([&] {
               HBFile file(path);
               if (TakeStepsInPause(file)) ::_exit(0);  // killed
               return 1;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&] {
+              UnreadablePlace const rest(FlushJournalFile::kRestAt);
+              return HBFile(path).Open(File::kPermissionReadWrite) != 0 ? 0 : 1;
             }),
             0);
   int answer = 1;

@@ -131,13 +131,15 @@ Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
   return journal.Write(rest.data(), rest.size(), kRestAt, written);
 }
 
-bool IsOfRest(File const& journal, File const& database) {
+bool IsOfRest(File const& journal, File const& database, Error* reason) {
   Head head;
   Rest rest;
-  if (ReadHead(journal, head) != 0) return false;
-  return (head.state == kCommitted || head.state == kWaits) &&
+  std::uint32_t count = 0;
+  Error error = ReadHead(journal, head);
+  if (error == 0) error = journal.Read(rest.data(), rest.size(), kRestAt, count);
+  if (reason && error != kErrorEndOfFile) *reason = error;
+  return error == 0 && (head.state == kCommitted || head.state == kWaits) &&
          head.database == database.GetFileIdentifier() &&
-         ReadWhole(journal, rest.data(), rest.size(), kRestAt) &&
          (rest == GetRest(database, false) || rest == GetRest(database, true));
 }
 

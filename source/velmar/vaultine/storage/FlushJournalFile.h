@@ -140,9 +140,9 @@ UniversalPath FindJournal(File const& file);
 std::uint64_t ReadOpening(File const& database);  // 0 when it names none
 std::uint64_t ReadLastClose(File const& database);  // its last change then, also once it has changed again
 // Before a journal commits for a paused database, or that is about to lose the mark of a clean close; and
-// whether it has done so for the very one that lies there.
+// whether it has done so for the very one that lies there. When that can't be read just now, the reason tells.
 Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
-bool IsOfRest(File const& journal, File const& database);
+bool IsOfRest(File const& journal, File const& database, Error* reason = nullptr);
 // A new journal may be opened by whoever may open the database: after a kill somebody else may be the next who does.
 Error CreateFor(File const& database, File& journal);
 // By which number the database is known when its disk gets another one.

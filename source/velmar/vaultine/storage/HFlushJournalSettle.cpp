@@ -339,7 +339,8 @@ Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isT
   if (!journal.Exists() || IsOfStranger(journal.GetPath(), file)) return 0;
   Error error = journal.Open(File::kPermissionProbe);
   if (error != 0) return error == kErrorDoesNotExist ? Error(0) : error;
-  if (!IsOfRest(journal, file)) {
+  if (!IsOfRest(journal, file, &error)) {
+    if (error != 0 && !insists) return error;
     if (ReadOwner(journal.GetPath()) != file.GetFileIdentifier()) return 0;
     if (error = FreeFromFlush(file, journal); error != 0 && !insists) return error;
     // Under a former name of the file the next opening could take it for its own.
