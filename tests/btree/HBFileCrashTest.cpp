@@ -93,6 +93,57 @@ int CheckInChild(UniversalPath const& path, std::uint32_t flushed) {
   });
 }
 
+// With the first one the file is made. No flush comes by itself.
+template <class End>
+int TakeStepsInChild(UniversalPath const& path, std::uint32_t first, std::uint32_t last, End const& end) {
+  return RunInChild([&] {
+    HBFile file(path);
+    if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    HBPosition root(&file, KNull);
+    for (std::uint32_t step = first; step <= last; ++step) TakeStep(root, step);
+    return end(file);
+  });
+}
+
+// The file has the first steps then. Something happens in the flush that is to bring the others there.
+template <class Fail>
+int FailInAFlush(UniversalPath const& path, std::uint32_t flushed, std::uint32_t last, Fail const& fail) {
+  return TakeStepsInChild(path, 1, flushed, [&](HBFile& file) {
+    if (file.Flush() != 0) return 1;
+    HBPosition root(&file, KNull);
+    for (std::uint32_t step = flushed + 1; step <= last; ++step) TakeStep(root, step);
+    [[maybe_unused]] auto const failure = fail();
+    return file.Flush() == 0 ? 0 : 1;
+  });
+}
+
+// Small ones, which leave no page room for more. A flush changes some of them, in every second page or so.
+constexpr std::uint32_t kSmallOnes = 2040;
+constexpr std::uint32_t kChanged = 6;
+void PutValues(HBFile& file) {
+  HBPosition root(&file, KNull);
+  for (std::uint32_t i = 1; i <= kSmallOnes; ++i)
+    root.Put(HBSerialKey<9>(i), std::string(20, 'a').data(), 20);
+}
+void ChangeValues(HBFile& file) {
+  HBPosition root(&file, KNull);
+  for (std::uint32_t i = 1; i <= kSmallOnes; i += kSmallOnes / kChanged)
+    root.Put(HBSerialKey<9>(i), std::string(20, 'b').data(), 20);
+}
+int CountChanged(HBFile& file) {  // -1: it is damaged
+  if (file.Verify(nullptr) != 0) return -1;
+  HBPosition root(&file, KNull);
+  int changed = 0;
+  for (std::uint32_t i = 1; i <= kSmallOnes; i += kSmallOnes / kChanged) {
+    char value[20] = {};
+    std::uint32_t size = 0;
+    if (root.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kNoNode) return -1;
+    changed += value[0] == 'b';
+  }
+  return changed;
+}
+
 TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
   std::mt19937 random(::testing::UnitTest::GetInstance()->random_seed());
   for (int round = 0; round < 10; ++round) {
@@ -120,22 +171,12 @@ TEST(HBFileCrashTest, KeepsWhatWasFlushedWhenKilled) {
     while (::read(reports[0], &flushed, sizeof flushed) > 0) {
     }
     ::close(reports[0]);
-    EXPECT_EQ(RunInChild([&] {
-                HBFile file(path);
-                Error const error = file.Open(File::kPermissionReadWrite);
-                std::string const fault =
-                    error != 0 ? "opened with " + std::to_string(error.GetCode()) : Check(file, flushed);
-                std::printf("%s", fault.c_str());
-                return fault.empty() && file.Close() == 0 ? 0 : 1;
-              }),
-              0);
+    EXPECT_EQ(CheckInChild(path, flushed), 0);
   }
 }
 
 // One write to the journal fails, and soon after that the process is killed: by then the flush must be told of elsewhere.
 TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
-  constexpr std::uint32_t kValues = 2040;
-  constexpr std::uint32_t kStep = 340;  // in every second page or so
   struct Watch : FileWatcher {
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
       if (operation != kWrite) return 0;
@@ -155,18 +196,13 @@ TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
     SCOPED_TRACE(write);
     TestFolder const folder;
     UniversalPath const path = folder.Get("failed.jkd12");
-    auto const put = [](HBFile& file, std::uint32_t step, char letter) {
-      std::string const value(20, letter);
-      HBPosition root(&file, KNull);
-      for (std::uint32_t i = 1; i <= kValues; i += step) root.Put(HBSerialKey<9>(i), value.data(), 20);
-    };
     int const flushed = RunInChild([&] {
       HBFile file(path);
       if (file.CreateOpen() != 0) return 1;
       HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-      put(file, 1, 'a');
+      PutValues(file);
       if (file.Flush() != 0) return 1;
-      put(file, kStep, 'b');
+      ChangeValues(file);
       watch.database = path.StdioPath();
       watch.untilFault = write;
       FileWatcher::sWatcher = &watch;
@@ -178,16 +214,8 @@ TEST(HBFileCrashTest, AJournalThatFailsOnceLeavesNoHalfFlush) {
     hasFailed = flushed != 2;
     EXPECT_EQ(RunInChild([&] {
                 HBFile file(path);
-                if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return 2;
-                HBPosition root(&file, KNull);
-                std::uint32_t changed = 0;
-                for (std::uint32_t i = 1; i <= kValues; i += kStep) {
-                  char value[20] = {};
-                  std::uint32_t size = 0;
-                  if (root.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kNoNode) return 3;
-                  changed += value[0] == 'b';
-                }
-                return changed == kValues / kStep ? 0 : 4;
+                if (file.Open(File::kPermissionReadWrite) != 0) return 2;
+                return CountChanged(file) == kChanged ? 0 : 3;
               }),
               0);
   }
@@ -211,18 +239,7 @@ TEST(HBFileCrashTest, EndsAFlushWhosePageCannotBeRead) {
   } watch;
   TestFolder const folder;
   UniversalPath const path = folder.Get("half.jkd12");
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.CreateOpen() != 0) return 1;
-              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-              HBPosition root(&file, KNull);
-              for (std::uint32_t step = 1; step <= 5; ++step) TakeStep(root, step);
-              if (file.Flush() != 0) return 2;
-              for (std::uint32_t step = 6; step <= 10; ++step) TakeStep(root, step);
-              FileWatcher::sWatcher = &watch;
-              return file.Flush() == 0 ? 3 : 4;
-            }),
-            -1);
+  ASSERT_EQ(FailInAFlush(path, 5, 10, [&] { return FileWatcher::sWatcher = &watch; }), -1);
   EXPECT_EQ(RunInChild([&] {
               HBFile file(path);
               watch.isHalf = true;
@@ -270,18 +287,12 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
   } watch;
   TestFolder const folder;
   UniversalPath const path = folder.Get("half.jkd12");
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.CreateOpen() != 0) return 1;
-              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-              HBPosition root(&file, KNull);
-              for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-              if (file.Close() != 0 || file.Open(File::kPermissionReadWrite) != 0) return 2;
-              root.SetAnchorToRoot(&file);
-              for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-              FileWatcher::sWatcher = &watch;
-              return file.Flush() == 0 ? 3 : 4;
-            }),
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  ASSERT_EQ(TakeStepsInChild(path, 401, 800,
+                             [&](HBFile& file) {
+                               FileWatcher::sWatcher = &watch;
+                               return file.Flush() == 0 ? 3 : 4;
+                             }),
             -1);
   ExpectToMissItsJournal(path);
   EXPECT_EQ(RunInChild([&] {
@@ -400,17 +411,7 @@ TEST(HBFileCrashTest, KeepsFilesBesideWhichNoJournalCanBe) {
     SCOPED_TRACE(after);
     TestFolder const folder;
     UniversalPath const path = folder.Get(std::string(249, 'n') + ".jkd12");
-    flushed = RunInChild([&] {
-      HBFile file(path);
-      if (file.CreateOpen() != 0) return 1;
-      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-      HBPosition root(&file, KNull);
-      for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-      if (file.Flush() != 0) return 1;
-      for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-      Killer const killer(after);
-      return file.Flush() == 0 ? 0 : 1;
-    });
+    flushed = FailInAFlush(path, 400, 800, [&] { return Killer(after); });
     ASSERT_LE(flushed, 0);
     EXPECT_EQ(CheckInChild(path, 400), 0);
     // Once it was closed somebody gives it another name.
@@ -484,14 +485,7 @@ TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("old.jkd12");
   std::string const former = folder.Get("former.jkd12").StdioPath();
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.CreateOpen() != 0) return 1;
-              HBPosition root(&file, KNull);
-              for (std::uint32_t step = 1; step <= kBefore; ++step) TakeStep(root, step);
-              return file.Close() == 0 ? 0 : 1;
-            }),
-            0);
+  ASSERT_EQ(TakeStepsInChild(path, 1, kBefore, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
   std::fstream(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary)
       .seekp(2048)
       .write("\xA1\xA8\0\0\0\0\0\0\0\0", 10);
@@ -580,14 +574,6 @@ TEST(HBFileCrashTest, CopiesThatOthersBeginBeforeAChangeAreVerified) {
 
 // What a killed flush has left lies partly beside the file, and so in no copy of it.
 TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
-  constexpr std::uint32_t kValues = 2040;
-  constexpr std::uint32_t kStep = 340;  // in every second page or so
-  auto const put = [](HBFile& file, std::uint32_t step, char letter) {
-    std::string const value(20, letter);  // which leave no page room for more
-    HBPosition root;
-    root.SetAnchorToRoot(&file);
-    for (std::uint32_t i = 1; i <= kValues; i += step) root.Put(HBSerialKey<9>(i), value.data(), 20);
-  };
   int flushed = -1;
   for (int after = 0; flushed != 0; ++after) {
     SCOPED_TRACE(after);
@@ -596,14 +582,14 @@ TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
     ASSERT_EQ(RunInChild([&] {
                 HBFile file(path);
                 if (file.CreateOpen() != 0) return 1;
-                put(file, 1, 'a');
+                PutValues(file);
                 return file.Close() == 0 ? 0 : 1;
               }),
               0);
     flushed = RunInChild([&] {
       HBFile file(path);
       if (file.Open(File::kPermissionReadWrite) != 0) return 1;
-      put(file, kStep, 'b');
+      ChangeValues(file);
       Killer const killer(after);
       return file.Flush() == 0 ? 0 : 1;
     });
@@ -611,17 +597,9 @@ TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
     EXPECT_EQ(RunInChild([&] {
                 if (HBEncryptionHandler::PrepareFileForEncryption(path) != 0) return 1;
                 HBFile file(path);
-                if (file.Open(File::kPermissionReadWrite) != 0 || file.Verify(nullptr) != 0) return 2;
-                HBPosition root;
-                root.SetAnchorToRoot(&file);
-                std::uint32_t changed = 0;
-                for (std::uint32_t i = 1; i <= kValues; i += kStep) {
-                  char value[20] = {};
-                  std::uint32_t size = 0;
-                  if (root.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kNoNode) return 3;
-                  changed += value[0] == 'b';
-                }
-                return changed == kValues / kStep || (flushed != 0 && changed == 0) ? 0 : 4;
+                if (file.Open(File::kPermissionReadWrite) != 0) return 2;
+                int const changed = CountChanged(file);
+                return changed == kChanged || (flushed != 0 && changed == 0) ? 0 : 3;
               }),
               0);
   }
@@ -632,28 +610,18 @@ TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
 TEST(HBFileCrashTest, GivesBackTheRoomOfPagesThatWereNeverFlushed) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("full.jkd12");
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.CreateOpen() != 0) return 1;
-              HBPosition root;
-              root.SetAnchorToRoot(&file);
-              for (std::uint32_t step = 1; step <= 400; ++step) TakeStep(root, step);
-              if (file.Flush() == 0) ::_exit(0);  // killed
-              return 1;
-            }),
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [](HBFile& file) {
+                               if (file.Flush() == 0) ::_exit(0);  // killed
+                               return 2;
+                             }),
             0);
   std::uintmax_t const length = std::filesystem::file_size(path.StdioPath());
   std::filesystem::resize_file(path.StdioPath(), length + 10 * 4096);
   std::fstream(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary)
       .seekp(static_cast<std::streamoff>(length + 7 * 4096 + 12))
       .write("\xFF\xFF", 2);
-  EXPECT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (Error const error = file.Open(File::kPermissionReadWrite); error != 0)
-                return error.GetCode() % 256;
-              return Check(file, 400).empty() && file.Verify(nullptr) == 0 && file.Close() == 0 ? 0 : 1;
-            }),
-            0);
+  EXPECT_EQ(CheckInChild(path, 400), 0);
 }
 
 // The flush before has found its journal failing, and the disk has that as it was still earlier.
@@ -888,19 +856,6 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
               }),
               0);
   }
-}
-
-// With the first one the file is made. No flush comes by itself.
-template <class End>
-int TakeStepsInChild(UniversalPath const& path, std::uint32_t first, std::uint32_t last, End const& end) {
-  return RunInChild([&] {
-    HBFile file(path);
-    if ((first == 1 ? file.CreateOpen() : file.Open(File::kPermissionReadWrite)) != 0) return 1;
-    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
-    HBPosition root(&file, KNull);
-    for (std::uint32_t step = first; step <= last; ++step) TakeStep(root, step);
-    return end(file);
-  });
 }
 
 // In a child: it has no room beside the file, and is killed as the first page takes its place.
