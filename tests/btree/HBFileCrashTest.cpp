@@ -288,6 +288,8 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("half.jkd12");
   ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  UniversalPath const backup = folder.Get("backup.jkd12");
+  std::filesystem::copy_file(path.StdioPath(), backup.StdioPath());
   ASSERT_EQ(TakeStepsInChild(path, 401, 800,
                              [&](HBFile& file) {
                                FileWatcher::sWatcher = &watch;
@@ -295,11 +297,16 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
                              }),
             -1);
   ExpectToMissItsJournal(path);
-  EXPECT_EQ(RunInChild([&] {
-              UnreadablePlace const lastClose(HBFileHeader::kSCNAt);
-              return HBFile(path).Open(File::kPermissionReadWrite) != 0 ? 0 : 1;
-            }),
-            0);
+  // Nobody knows then whether it belongs to this file, or to what was there before somebody has put a backup back.
+  for (std::string const& content : {ReadFile(backup), ReadFile(path)}) {
+    std::ofstream(path.StdioPath(), std::ios::binary) << content;
+    EXPECT_EQ(RunInChild([&] {
+                UnreadablePlace const lastClose(HBFileHeader::kSCNAt);
+                return HBFile(path).Open(File::kPermissionReadWrite) != 0 ? 0 : 1;
+              }),
+              0);
+    EXPECT_TRUE(ReadFile(path) == content);
+  }
   EXPECT_EQ(CheckInChild(path, 800), 0);
 }
 

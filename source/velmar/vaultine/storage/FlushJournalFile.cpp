@@ -137,10 +137,12 @@ bool IsOfRest(File const& journal, File const& database, Error* reason) {
   std::uint32_t count = 0;
   Error error = ReadHead(journal, head);
   if (error == 0) error = journal.Read(rest.data(), rest.size(), kRestAt, count);
+  Rest const beforeChange = GetRest(database, true);
+  if (error == 0 && beforeChange == Rest{}) error = kErrorReadWrite;  // flushes at work note just that
   if (reason && error != kErrorEndOfFile) *reason = error;
   return error == 0 && (head.state == kCommitted || head.state == kWaits) &&
          head.database == database.GetFileIdentifier() &&
-         (rest == GetRest(database, false) || rest == GetRest(database, true));
+         (rest == GetRest(database, false) || rest == beforeChange);
 }
 
 Error CreateFor(File const& database, File& journal) {
