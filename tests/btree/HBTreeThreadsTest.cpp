@@ -34,7 +34,7 @@ void RunThreads(Work const& work) {
 }
 
 // Each thread changes a tree of its own, in one file or in one of several, while all of them share a cache
-// that is too small and one more thread writes it out and checks the first file.
+// that is too small and one more thread writes it out and checks the first file. Now and then the cache is large enough for a moment.
 TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
   for (bool const multithreadedAccess : {true, false}) {
     for (int const fileCount : {1, 4}) {
@@ -50,8 +50,12 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
 
       std::atomic<bool> done{false};
       std::thread writer([&] {
-        while (!done) {
-          HBEngine::sEngine->GetCacheMgr()->FlushPages(0, true);
+        HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+        std::uint32_t const usual = cache.GetCacheSize();
+        for (int round = 0; !done; ++round) {
+          std::uint32_t const size = round % 4 == 0 ? 4 * usual : usual;
+          EXPECT_EQ(cache.SetCacheSize(size), size);
+          cache.FlushPages(0, true);
           EXPECT_EQ(first->Flush(), 0);
           EXPECT_EQ(first->Verify(nullptr), 0);
           std::this_thread::yield();
@@ -61,7 +65,7 @@ TEST(HBTreeThreadsTest, ChangeTheirTreesSideBySide) {
       for (int i = 0; i < kThreads; ++i) models.emplace_back(i);
       RunThreads([&](int i) {
         HBPosition at(files[i % fileCount], HBKey<2>(i + 1));
-        for (int k = 0; k < 2000; ++k) models[i].ChangeAtRandom(at, 1500, k % 500 < 350);
+        for (int k = 0; k < 2000; ++k) models[i].ChangeAtRandom(at, 10000, k % 500 < 350);
       });
       done = true;
       writer.join();
