@@ -13,7 +13,9 @@
 #include <utility>
 
 #include "../btree/HiddenNodes.h"
+#include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
+#include "../support/Bytes.h"
 #include "../support/Killed.h"
 #include "../support/NetworkDisk.h"
 #include "../support/WaitFor.h"
@@ -69,6 +71,31 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+// With the same pass phrase, and nowhere in the clear.
+TEST_F(DBFileCopyTest, CopiesOfEncryptedFilesAreEncrypted) {
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(EncryptFile(engine.GetPath()), 0);
+  PassPhraseAnswer answer;
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  AddOrder(u"Theodora", u"1", u"1");
+  ASSERT_EQ(file->Copy(engine.GetPath("Copy.jkd12")), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Compressed.jkd12"), false), 0);
+  ASSERT_EQ(file->CopyCompressed(engine.GetPath("Empty.jkd12"), true), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);  // whose pass phrase opens others, too
+  for (char const* const name : {"Copy.jkd12", "Compressed.jkd12", "Empty.jkd12"}) {
+    SCOPED_TRACE(name);
+    std::string const bytes = ReadFile(engine.GetPath(name));
+    for (char const* const text : {"Theodora", "Customer"}) EXPECT_EQ(bytes.find(text), std::string::npos);
+    answer.text = u"Quiet Harbour 8";
+    EXPECT_NE(session.OpenFileUser(file, engine.GetPath(name)), 0);
+    answer.text = u"Quiet Harbour 7";
+    Open(name, [&](DBFileUser& copy) {
+      EXPECT_EQ(GetOrders(copy).size(), name == std::string_view("Empty.jkd12") ? 0u : 3u);
+    });
+  }
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
 }
 
 // Most go from page to page, but not those that need some for themselves.
