@@ -13,9 +13,11 @@
 #include <thread>
 #include <utility>
 
+#include "../support/Bytes.h"
 #include "../support/FileFaults.h"
 #include "../support/Killed.h"
 #include "../support/TestFolder.h"
+#include "../support/WaitFor.h"
 #include "HBEncryptionHandler.h"
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
@@ -277,6 +279,29 @@ TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurviveKills) {
     }
     ASSERT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0) << "round " << round;
   }
+}
+
+// Who doesn't wait for the log loses with his process what it has not got by then, and nothing before that.
+TEST_F(TranLogThreadsTest, CommitsThatDontWaitFollowInTheLog) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBTranLogManagerMain& log = HBTranLogManagerMain::instance();
+              log.Shutdown();
+              log.SetPrefSyncWrite(0);
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);  // only the log gets them
+              if (log.Startup() != 0 || file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t number = 1; number <= 100; ++number) {
+                root.Put(Key(10, number), number < 100 ? "text" : "last", 4);
+                if (HardenChanges(file) != 0) return 4;
+                mReport->commits[0] = number;
+              }
+              UniversalPath const written = mFolder.Get("log/restore_001.qntl");
+              if (!WaitFor([&] { return ReadFile(written).find("last") != std::string::npos; })) return 5;
+              ::_exit(42);
+            }),
+            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
 }
 
 TEST_F(TranLogThreadsTest, CommitsThatHaveAnsweredSurvivePowerCuts) {
