@@ -570,9 +570,18 @@ TEST_F(DBSortTreeTest, WalksAndFollowsChanges) {
   };
   std::sort(rows.begin(), rows.end(), isBefore);
   ASSERT_EQ(GetRows(tree), rows);
-  Machine::sMemoryForWork = 20'000;  // a small machine, which brings them to the disk in parts
+  // A small machine brings them to the disk in parts, but each processor has room for a thousand. So few are left to one.
+  constexpr std::uint64_t kFew = 4000;
+  DBTempRidList few(*file);
+  few.AddRange(HBSerialKey<9>(1), kFew);
+  Rows first = rows;
+  std::erase_if(first, [](std::uint64_t row) { return row > kFew; });
+  DBSortTree part(*all, spec);
+  Machine::sMemoryForWork = 20'000;
   EXPECT_EQ(Sort(spec.GetEntries()), rows);
+  EXPECT_EQ(part.Build(few, task), 0);
   Machine::sMemoryForWork = SIZE_MAX;
+  EXPECT_EQ(GetRows(part), first);
 
   for (int i = 0; i < 500; ++i) {
     if (random() % 3 == 0) {  // where it doesn't belong, for a while
