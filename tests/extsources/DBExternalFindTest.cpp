@@ -33,15 +33,9 @@ protected:
   void Calculate(HBSerialKey<5> const& table, char16_t const* name, char16_t const* formula) {
     DBSchema schema(*file);
     ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(table);
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, KUnknown);
-    ASSERT_EQ(field.Create(), 0);
-    ASSERT_EQ(field.SetName(name), 0);
-    field.SetFieldType(DBField::kCalculation);
-    field.SetDataType(kDataText);
-    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula), 0), 0);
-    ASSERT_EQ(field.Commit(), 0);
+    DefineField(schema.GetFieldCatalog(table), name, DBField::kCalculation, kDataText, [&](DBField& field) {
+      ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula), 0), 0);
+    });
     ASSERT_EQ(schema.Commit(), 0);
   }
   // A record of this file to which all of the table are related.
@@ -765,15 +759,10 @@ TEST_F(DBExternalFindTest, OtherFilesFindWhatIsCalculated) {
   HBSerialKey<5> const table = Import(u"t");
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField twice(fields, KUnknown);
-  ASSERT_EQ(twice.Create(), 0);
-  ASSERT_EQ(twice.SetName(u"twice"), 0);
-  twice.SetFieldType(DBField::kCalculation);
-  twice.SetDataType(kDataNumber);
-  ASSERT_EQ(twice.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"v * 2")), 0);
-  ASSERT_EQ(twice.Commit(), 0);
+  DefineField(schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey()), u"twice",
+              DBField::kCalculation, kDataNumber, [](DBField& twice) {
+                ASSERT_EQ(twice.SetCalculation(DBField::kFieldFormula, KUnknown, Text(u"v * 2")), 0);
+              });
   ASSERT_EQ(schema.Commit(), 0);
   EXPECT_EQ(Find(table, u"twice", u"14"), "2 ");
   HBSerialKey<5> const there = AskElsewhere(u"t", Locale::kEnglish);

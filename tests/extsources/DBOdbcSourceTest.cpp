@@ -164,16 +164,11 @@ TEST_F(DBOdbcSourceTest, FollowsColumnsAsAWhole) {
   ASSERT_EQ(schema.Open(), 0);
   DBTable member(schema.GetTableCatalog(), file->GetTableProxy(table).GetTableKey());
   DBFieldCatalog& fields = schema.GetFieldCatalog(member.GetKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField total(fields, KUnknown);
-  ASSERT_EQ(total.Create(), 0);
-  ASSERT_EQ(total.SetName(u"Total"), 0);
-  total.SetFieldType(DBField::kSummary);
-  total.SetDataType(kDataNumber);
-  DBField::SummaryDef summary;
-  summary.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"a"));
-  total.SetSummaryDef(summary);
-  ASSERT_EQ(total.Commit(), 0);
+  DefineField(fields, u"Total", DBField::kSummary, kDataNumber, [&](DBField& total) {
+    DBField::SummaryDef summary;
+    summary.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"a"));
+    total.SetSummaryDef(summary);
+  });
   server.Run(
       "USE shop; ALTER TABLE t MODIFY a VARCHAR(9), MODIFY b VARCHAR(9), MODIFY c VARCHAR(9), ADD d INT");
   auto const getTypes = [&] {
@@ -468,17 +463,11 @@ TEST_F(DBOdbcSourceTest, CalculatesWithItsColumns) {
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   DBFieldCatalog& fields = schema.GetFieldCatalog(goods);
-  ASSERT_EQ(fields.Open(), 0);
   for (auto const& [name, type, formula] :
        {std::tuple(u"twice", kDataNumber, u"price * 2"), {u"called", kDataText, u"GetFieldName ( Self )"}}) {
-    DBField field(fields, KUnknown);
-    ASSERT_EQ(field.Create(), 0);
-    ASSERT_EQ(field.SetName(name), 0);
-    field.SetFieldType(DBField::kCalculation);
-    field.SetDataType(type);
-    EXPECT_EQ(
-        field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(formula), DBCalcFormula::kAllowSelf), 0);
-    ASSERT_EQ(field.Commit(), 0);
+    DefineField(fields, name, DBField::kCalculation, type, [text = Text(formula)](DBField& field) {
+      EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, text, DBCalcFormula::kAllowSelf), 0);
+    });
   }
   ASSERT_EQ(schema.Commit(), 0);
   EXPECT_EQ(GetAll(goods, u"twice"), "14 10 ");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../files/Engine.h"
+#include "../schema/DefineField.h"
 #include "DBDataSource.h"
 #include "DBFieldCatalog.h"
 #include "DBFileReference.h"
@@ -119,15 +120,7 @@ protected:
     EXPECT_EQ(table.SetName(name), 0);
     EXPECT_EQ(table.Commit(), 0);
     DBFieldCatalog& fields = schema.GetFieldCatalog(table.GetKey());
-    EXPECT_EQ(fields.Open(), 0);
-    for (Column const& column : columns) {
-      DBField field(fields, KUnknown);
-      EXPECT_EQ(field.Create(), 0);
-      EXPECT_EQ(field.SetName(column.name), 0);
-      field.SetFieldType(DBField::kDataField);
-      field.SetDataType(column.type);
-      EXPECT_EQ(field.Commit(), 0);
-    }
+    for (Column const& column : columns) DefineField(fields, column.name, DBField::kDataField, column.type);
     EXPECT_EQ(schema.GetTableAliasCatalog().Open(), 0);
     HBSerialKey<5> const occurrence(schema.GetTableAliasCatalog().GetFirstTableAliasKey(table.GetKey()));
     EXPECT_EQ(schema.Commit(), 0);

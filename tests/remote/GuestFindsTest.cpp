@@ -8,6 +8,7 @@
 #include "../files/SessionWith.h"
 #include "../find/RelatedTables.h"
 #include "../records/Window.h"
+#include "../schema/DefineField.h"
 #include "../support/WaitFor.h"
 #include "DBAuthFile.h"
 #include "DBCalcFormula.h"
@@ -429,16 +430,11 @@ TEST_F(GuestFindsTest, TotalsOfGroupsAskForNoNews) {
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(orders).GetTableKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField made(fields, KUnknown);
-  ASSERT_EQ(made.Create(), 0);
-  ASSERT_EQ(made.SetName(u"Turnover"), 0);
-  made.SetFieldType(DBField::kSummary);
-  made.SetDataType(kDataNumber);
-  DBField::SummaryDef sum;
-  sum.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"Price"));
-  made.SetSummaryDef(sum);
-  ASSERT_EQ(made.Commit(), 0);
+  DefineField(fields, u"Turnover", DBField::kSummary, kDataNumber, [&](DBField& made) {
+    DBField::SummaryDef sum;
+    sum.field = DBFieldSpec(KUnknown, fields.GetKeyByName(u"Price"));
+    made.SetSummaryDef(sum);
+  });
   ASSERT_EQ(schema.Commit(), 0);
 
   Users users(*this, kLogins[0]);

@@ -2,11 +2,11 @@
 
 #include "../btree/TreeFile.h"
 #include "../files/Engine.h"
-#include "DBFieldCatalog.h"
 #include "DBRelation.h"
 #include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
+#include "DefineField.h"
 #include "vaultine/records/DBCursors.h"
 
 namespace Velmar {
@@ -39,20 +39,14 @@ protected:
   };
   static HBSerialKey<5> AddField(DBSchema& schema, HBSerialKey<5> const& table, unistring const& name,
                                  Kind const& kind) {
-    DBFieldCatalog& fields = schema.GetFieldCatalog(table);
-    DBField field(fields, KUnknown);
-    EXPECT_EQ(fields.Open(), 0);
-    EXPECT_EQ(field.Create(), 0);
-    EXPECT_EQ(field.SetName(name), 0);
-    field.SetFieldType(kind.formula ? DBField::kCalculation : DBField::kDataField);
-    field.SetDataType(kind.type);
-    field.SetOptions(kind.options);
-    field.SetValidationOptions(kind.validation);
-    if (kind.formula) {
+    auto const define = [&](DBField& field) {
+      field.SetOptions(kind.options);
+      field.SetValidationOptions(kind.validation);
+      if (!kind.formula) return;
       EXPECT_EQ(field.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(kind.formula))), 0);
-    }
-    EXPECT_EQ(field.Commit(), 0);
-    return field.GetKey();
+    };
+    return DefineField(schema.GetFieldCatalog(table), name,
+                       kind.formula ? DBField::kCalculation : DBField::kDataField, kind.type, define);
   }
 
   // Changes one member within an edit; the result is that of its commit.

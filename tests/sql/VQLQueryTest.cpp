@@ -15,6 +15,7 @@
 #include "../records/FunctionOfTest.h"
 #include "../records/LateIndex.h"
 #include "../records/WhileRecordsChange.h"
+#include "../schema/DefineField.h"
 #include "../support/FullDisks.h"
 #include "../support/Sanitized.h"
 #include "../support/WaitFor.h"
@@ -69,16 +70,11 @@ protected:
     ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(table, alias));
     DBSchema schema(*file);
     DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableAliasCatalog().GetBaseTableKey(alias));
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, KUnknown);
-    ASSERT_EQ(field.Create(), 0);
-    ASSERT_EQ(field.SetName(name), 0);
-    field.SetFieldType(DBField::kCalculation);
-    field.SetDataType(type);
-    field.SetOptions(DBField::kUnstored);
-    ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(alias), Text(unistring(formula))),
-              0);
-    ASSERT_EQ(field.Commit(), 0);
+    DefineField(fields, name, DBField::kCalculation, type, [&](DBField& field) {
+      field.SetOptions(DBField::kUnstored);
+      ASSERT_EQ(field.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(alias), Text(unistring(formula))),
+                0);
+    });
     ASSERT_EQ(schema.Commit(), 0);
   }
   // It replaces what there is whenever a field changes that the formula reads.
@@ -1488,16 +1484,11 @@ TEST_F(VQLQueryTest, FormulasThatAskForThemselvesEnd) {
   ASSERT_TRUE(file->GetTableAliasCatalog().GetKeyByName(u"items", table));
   DBSchema schema(*file);
   DBFieldCatalog& fields = schema.GetFieldCatalog(HBSerialKey<5>(table));
-  ASSERT_EQ(fields.Open(), 0);
-  DBField total(fields, KUnknown);
-  ASSERT_EQ(total.Create(), 0);
-  ASSERT_EQ(total.SetName(u"total"), 0);
-  total.SetFieldType(DBField::kCalculation);
-  total.SetDataType(kDataNumber);
-  total.SetOptions(DBField::kUnstored);
-  unistring const formula = u"1 + ExecuteSQL ( \"SELECT SUM(total) FROM items\" ; \"\" ; \"\" )";
-  ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(table), Text(formula)), 0);
-  ASSERT_EQ(total.Commit(), 0);
+  DefineField(fields, u"total", DBField::kCalculation, kDataNumber, [&](DBField& total) {
+    total.SetOptions(DBField::kUnstored);
+    unistring const formula = u"1 + ExecuteSQL ( \"SELECT SUM(total) FROM items\" ; \"\" ; \"\" )";
+    ASSERT_EQ(total.SetCalculation(DBField::kFieldFormula, HBSerialKey<5>(table), Text(formula)), 0);
+  });
   ASSERT_EQ(schema.Commit(), 0);
   Ask("SELECT total FROM items");
   EXPECT_EQ(lastError, 7);
