@@ -440,6 +440,12 @@ protected:
     }
   }
 
+  static void MakeList(Worker& worker, bool isLogged) {
+    worker.Start(isLogged);
+    worker.Create("List.jkd12");
+    worker.Expect(worker.Add(1) == 0, "can't add");
+  }
+
   // A parent works, forks and ends. Answers the process that goes on then.
   template <class Work, class End, class GoOn>
   pid_t StartDaemon(std::string const& folder, Work const& work, End const& end, GoOn const& goOn) {
@@ -530,12 +536,7 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
       board.answered = 0;
       TestFolder const own;
       int const daemon = RunDaemon(
-          own.GetPath(),
-          [&](Worker& worker) {
-            worker.Start(isLogged);
-            worker.Create("List.jkd12");
-            worker.Expect(worker.Add(1) == 0, "can't add");
-          },
+          own.GetPath(), [&](Worker& worker) { MakeList(worker, isLogged); },
           [&](std::unique_ptr<Worker>& worker) {
             if (!isKilled) std::exit(worker->GetResult());
             static_cast<void>(worker.release());
@@ -786,9 +787,7 @@ TEST_F(ForkedProcessesTest, ADaemonWaitsForNoJobOfItsParent) {
     EXPECT_EQ(RunDaemon(
                   own.GetPath(),
                   [&](Worker& worker) {
-                    worker.Start(false);
-                    worker.Create("List.jkd12");
-                    worker.Expect(worker.Add(1) == 0, "can't add");
+                    MakeList(worker, false);
                     worker.Expect(
                         worker.file->GetSession().AddDeferredJob(std::make_unique<Job>(*worker.file, isLong)),
                         "takes no job");
@@ -810,12 +809,7 @@ TEST_F(ForkedProcessesTest, ADaemonWaitsForNoJobOfItsParent) {
 
 TEST_F(ForkedProcessesTest, ADaemonOpensAnewWhatItsParentHasChanged) {
   EXPECT_EQ(RunDaemon(
-                folder.GetPath(),
-                [](Worker& worker) {
-                  worker.Start(false);
-                  worker.Create("List.jkd12");
-                  worker.Expect(worker.Add(1) == 0, "can't add");
-                },
+                folder.GetPath(), [](Worker& worker) { MakeList(worker, false); },
                 [](std::unique_ptr<Worker>& worker) {
                   worker->Expect(worker->Add(2) == 0, "can't add any more");
                   worker.reset();
@@ -837,9 +831,7 @@ TEST_F(ForkedProcessesTest, ADaemonStoresNothingWhenItsParentHasChangedOneOfItsF
   EXPECT_EQ(RunDaemon(
                 folder.GetPath(),
                 [&](Worker& worker) {
-                  worker.Start(false);
-                  worker.Create("List.jkd12");
-                  worker.Expect(worker.Add(1) == 0, "can't add");
+                  MakeList(worker, false);
                   list = std::move(worker.file);
                   worker.Create("Other.jkd12");
                 },
@@ -863,11 +855,7 @@ TEST_F(ForkedProcessesTest, ADaemonMayCloseAllThatItsParentHadOpen) {
     SCOPED_TRACE(isLogged);
     board.answered = 0;
     TestFolder const own;
-    auto const work = [&](Worker& worker) {
-      worker.Start(isLogged);
-      worker.Create("List.jkd12");
-      worker.Expect(worker.Add(1) == 0, "can't add");
-    };
+    auto const work = [&](Worker& worker) { MakeList(worker, isLogged); };
     auto const goOn = [](Worker& worker) {
       constexpr int kMost = 300;
       int const log = ::open(worker.PathOf("log.txt").StdioPath().c_str(), O_CREAT | O_RDWR, 0600);
@@ -897,12 +885,7 @@ TEST_F(ForkedProcessesTest, AForkedProcessKeepsNobodyFromTheFileOfAnEndedParent)
     board.answered = 0;
     TestFolder const own;
     pid_t const helper = StartDaemon(
-        own.GetPath(),
-        [&](Worker& worker) {
-          worker.Start(isLogged);
-          worker.Create("List.jkd12");
-          worker.Expect(worker.Add(1) == 0, "can't add");
-        },
+        own.GetPath(), [&](Worker& worker) { MakeList(worker, isLogged); },
         [](std::unique_ptr<Worker>& worker) {
           worker->Expect(worker->Add(2) == 0, "can't add any more");
           std::exit(worker->GetResult());
@@ -995,9 +978,7 @@ TEST_F(ForkedProcessesTest, NobodyCommitsInAFileOfHisParent) {
     board.answered = 0;
     TestFolder const own;
     pid_t const parent = StartWorker(own.GetPath(), [&](Worker& worker) {
-      worker.Start(isLogged);
-      worker.Create("List.jkd12");
-      worker.Expect(worker.Add(1) == 0, "can't add");
+      MakeList(worker, isLogged);
       int const copy = WaitForProcess(StartProcess([&] {
         FillCache(worker.file->GetMainFile());
         DBError const error = worker.Add(7);
