@@ -36,7 +36,8 @@ public:
   // or has closed the file. Before that, and when it has changed the file since, commits answer 803 there, and close the file. So they
   // end in one that has closed its parent's descriptors, which is to open its files itself. When the parent was killed, nobody else can
   // open his files until the new process ends too, or runs another program. Files of hosts answer 20603 there from the beginning, also in a
-  // daemon whose parent has ended: it reconnects them, or opens them anew.
+  // daemon whose parent has ended: it reconnects them, or opens them anew. No thread may be at work in a file at that moment which the new
+  // process is to go on with: what the thread has locked stays so there, and whoever needs it waits for ever.
   // A service that gives up root does so before it opens files. Where it can make none beside them, only the account that wrote to them can
   // open them after a kill, and root when they belong to that account.
   // Each open file takes up to four of the system's descriptors: who opens hundreds raises the limit of his process before.
