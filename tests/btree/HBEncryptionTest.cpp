@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "../support/FileFaults.h"
 #include "../support/Killed.h"
 #include "../support/NetworkDisk.h"
 #include "../support/NoMemory.h"
@@ -523,6 +524,34 @@ TEST_F(HBEncryptionTest, IsReadWithoutMemory) {
       count += at.Get(HBSerialKey<9>(i), value, size, sizeof value) == HBPosition::kLeafNode;
   }
   EXPECT_EQ(count, kValues);
+  EXPECT_EQ(file.Close(), 0);
+}
+
+// It would be taken for a plain one, and its half-done flush for that of another file.
+TEST_F(HBEncryptionTest, LacksNothingAfterAPowerCutWhenItCannotBeReadAtOnce) {
+  Answers const answers({kPassPhrase});
+  Create();
+  HBFile file(path);
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+  HBPosition at(&file, HBKey<2>(5));
+  for (std::uint32_t i = 1; i <= kValues; ++i) at.Put(HBSerialKey<9>(i), "new", 3);
+  {
+    FileFaults faults;
+    faults.CutPowerAt(FileFaults::kFlush, 3, 1);  // when pages are taking their places
+    static_cast<void>(file.Flush());
+    EXPECT_TRUE(faults.IsPowerOff());
+    static_cast<void>(file.Close());
+  }
+  {
+    FileFaults faults;
+    faults.Fail(FileFaults::kRead, 2, EIO);  // of what it is encrypted with
+    EXPECT_NE(file.Open(File::kPermissionReadWrite), 0);
+  }
+  ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  at.SetAnchorToRoot(&file);
+  EXPECT_EQ(file.Verify(nullptr), 0);
+  EXPECT_EQ(CountValues(file), 0u);
   EXPECT_EQ(file.Close(), 0);
 }
 

@@ -92,11 +92,14 @@ Error HBFile::SetHBType() {
       if (blockSize != kHeaderSize) return 0;
       if (eof < 3 * static_cast<std::int64_t>(blockSize))
         return kErrorNeedsRecovery;  // only its beginning was copied
+      EncryptionInfoRec record;
+      // Without it the file would be taken for a plain one, and its journal for that of another.
+      if (format == 'e' && !ReadWhole(*this, record.bytes, sizeof record.bytes, kEncryptionAt))
+        return kErrorReadWrite;
       mType = kCurrentFormat;
       mBlockSize = mDataStart = blockSize;
       mPageDataSize = blockSize - 20;
-      EncryptionInfoRec record;
-      if (format == 'e' && ReadWhole(*this, record.bytes, sizeof record.bytes, kEncryptionAt)) {
+      if (format == 'e') {
         mEncryptionInfo->FromDiskFormat(record);
         mEncryptionType = record.bytes[0];
         if (mEncryptionType != 0) mPageDataSize -= 32;
