@@ -23,6 +23,7 @@
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBFileHeader.h"
+#include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -339,6 +340,28 @@ TEST(HBFileCrashTest, ClosingOutlivesEachWriteThatFailsOnce) {
       ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
       EXPECT_EQ(Check(*file, 500), "");
     }
+  }
+}
+
+// On some disks what takes the place of something else needs room, too.
+TEST(HBFileCrashTest, LosesNothingWhenTheDiskIsFullAmidAFlush) {
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    SCOPED_TRACE(write);
+    TreeFile file;
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+    PutValues(*file);
+    ASSERT_EQ(file->Flush(), 0);
+    ChangeValues(*file);
+    {
+      FileFaults faults;
+      faults.Fail(FileFaults::kWrite, write, ENOSPC, true);
+      static_cast<void>(file->Flush());
+      hasFailed = faults.GetCount(FileFaults::kWrite) >= write;
+    }
+    static_cast<void>(file->Close());
+    ASSERT_EQ(file->Open(File::kPermissionReadWrite), 0);
+    EXPECT_EQ(CountChanged(*file), kChanged);
   }
 }
 
@@ -810,6 +833,11 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
     path.SetType(type);
     renamed.SetType(type);
     ASSERT_EQ(RunInChild([&] { return DieAfterCommit(path, ::geteuid()); }), 0);
+    if (type == kType_File) {  // as a former build leaves it, which names no opening there
+      std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
+      ASSERT_TRUE(
+          journal.seekp(FlushJournalFile::kRestAt).write("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 16).flush());
+    }
     std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
     EXPECT_EQ(RunInChild([&] {
                 HBFile other(path);
@@ -908,7 +936,7 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
     ASSERT_EQ(work(1, 400, close), 0);
     std::filesystem::copy_file(name, name + ".backup");
     ASSERT_EQ(work(401, 1200, DieAmidAFlushElsewhere), 42);
-    if (isMountedAnew && File(path).GetIdentifierOnDisk() != 0) MountAnew(path);
+    if (isMountedAnew) MountAnew(path);
     std::filesystem::copy_file(name + ".backup", name, std::filesystem::copy_options::overwrite_existing);
     ASSERT_EQ(work(401, 420,
                    [](HBFile& file) {
@@ -945,33 +973,64 @@ TEST(HBFileCrashTest, EndsNoFlushOfLaterInACopy) {
   EXPECT_EQ(CheckInChild(path, 400), 0);
 }
 
-// Somebody gives a killed file the name of another one, whose journal still lies there.
+// Somebody gives a killed file the name of another one, whose journal still lies there. Both may be copies of a third, with
+// the same number of changes.
 TEST(HBFileCrashTest, EndsNoFlushOfTheFileWhoseNameItHasGot) {
+  for (bool const areCopies : {false, true}) {
+    SCOPED_TRACE(areCopies);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("other.jkd12");
+    UniversalPath const own = folder.Get("own.jkd12");
+    ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+    if (areCopies) std::filesystem::copy_file(path.StdioPath(), own.StdioPath());
+    ASSERT_EQ(TakeStepsInChild(path, 2, 1,
+                               [](HBFile& file) {
+                                 if (file.Pause() != 0) return 2;
+                                 HBPosition root(&file, KNull);
+                                 for (std::uint32_t step = 401; step <= 1200; ++step) TakeStep(root, step);
+                                 ::_exit(file.Flush() == kErrorRetry ? 42 : 3);  // its journal has it
+                                 return 4;
+                               }),
+              42);
+    ASSERT_EQ(TakeStepsInChild(own, areCopies ? 401 : 1, 600,
+                               [](HBFile& file) {
+                                 ::_exit(file.Flush() == 0 ? 42 : 2);
+                                 return 3;
+                               }),
+              42);
+    std::filesystem::rename(path.StdioPath(), path.StdioPath() + ".old");
+    std::filesystem::rename(own.StdioPath(), path.StdioPath());
+    EXPECT_EQ(TakeStepsInChild(path, 2, 1,
+                               [](HBFile& file) {
+                                 bool const hasOthers = HBPosition(&file, KNull).NodeExists(KeyOf(1199));
+                                 return Check(file, 600).empty() && !hasOthers ? 0 : 4;
+                               }),
+              0);
+  }
+}
+
+// That may take seconds.
+TEST(HBFileCrashTest, NobodyLooksThroughLogsForAFileThatHadNone) {
   TestFolder const folder;
-  UniversalPath const path = folder.Get("other.jkd12");
-  UniversalPath const own = folder.Get("own.jkd12");
+  UniversalPath const path = folder.Get("plain.jkd12");
   ASSERT_EQ(TakeStepsInChild(path, 1, 400,
-                             [](HBFile& file) {
-                               if (file.Flush() != 0 || file.Pause() != 0) return 2;
-                               HBPosition root(&file, KNull);
-                               for (std::uint32_t step = 401; step <= 1200; ++step) TakeStep(root, step);
-                               ::_exit(file.Flush() == kErrorRetry ? 42 : 3);  // its journal has it
-                               return 4;
-                             }),
-            42);
-  ASSERT_EQ(TakeStepsInChild(own, 1, 600,
                              [](HBFile& file) {
                                ::_exit(file.Flush() == 0 ? 42 : 2);
                                return 3;
                              }),
             42);
-  std::filesystem::rename(path.StdioPath(), path.StdioPath() + ".old");
-  std::filesystem::rename(own.StdioPath(), path.StdioPath());
-  EXPECT_EQ(TakeStepsInChild(path, 2, 1,
-                             [](HBFile& file) {
-                               bool const hasOthers = HBPosition(&file, KNull).NodeExists(KeyOf(1199));
-                               return Check(file, 600).empty() && !hasOthers ? 0 : 4;
-                             }),
+  EXPECT_EQ(RunInChild([&] {
+              struct Logs : HBTranLog {
+                Error Recover(HBFile&, HBLoggedOpening&, bool) override { ::_exit(2); }
+                UniversalPath FindFormerPlace(File const&) override { ::_exit(3); }
+                void Attach(HBFile&) override {}
+                void Detach(HBFile&) override {}
+              } logs;
+              HBTranLog::sLog = &logs;
+              HBFile file(path);
+              bool const isWhole = file.Open(File::kPermissionReadWrite) == 0 && Check(file, 400).empty();
+              return isWhole && file.Close() == 0 ? 0 : 1;
+            }),
             0);
 }
 
@@ -1053,15 +1112,13 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
       return 3;
     };
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
-    // Where the disk doesn't tell when a file was made, nobody knows it again.
-    if (from == kMountedAnew && File(path).GetIdentifierOnDisk() == 0) continue;
     if (from == kMountedAnew) MountAnew(path);
     if (from == kCopiedDisk) {  // the original is there, too, and needs its journal
       fs::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
       fs::path const kept =
           fs::path(journal).replace_filename("259" + std::to_string(::getpid()) + ".flushing");
       UniversalPath const original = folder.Get("original");
-      std::ofstream(original.StdioPath()) << "";
+      fs::copy_file(path.StdioPath(), original.StdioPath());
       unsigned char number[8];
       PutBig64(number, File(original).GetFileIdentifier());
       std::fstream file(journal, std::ios::in | std::ios::out | std::ios::binary);

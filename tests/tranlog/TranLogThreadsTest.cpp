@@ -27,6 +27,7 @@
 #include "vaultine/storage/EngineEvents.h"
 #include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTranLogSeam.h"
 #include "vaultine/storage/HBWholeChange.h"
@@ -1507,6 +1508,20 @@ TEST_F(TranLogThreadsTest, OthersInItsPlaceLeaveAFileItsLog) {
     }
     EXPECT_EQ(RunInChild(checkMoved), 0) << isOpen;
   }
+}
+
+// A former build was killed with one that had no log, and named no opening in its header. It gets the name of another one.
+TEST_F(TranLogThreadsTest, AFileWithoutALogGetsNothingFromThatOfOthers) {
+  std::string const name = mFolder.GetPath() + "/accounts.jkd12";
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  std::filesystem::copy_file(name, name + ".other");
+  std::fstream other(name + ".other", std::ios::in | std::ios::out | std::ios::binary);
+  ASSERT_TRUE(other.seekp(HBFileHeader::kCleanCloseAt).put(0).flush());
+  ASSERT_EQ(RunInChild([&](HBFile& file) { return CommitTenAndDie(file); }), 42);
+  std::filesystem::rename(name, name + ".moved");
+  std::filesystem::rename(name + ".other", name);
+  mReport->commits[0] = 0;
+  EXPECT_EQ(RunInChild([&](HBFile& file) { return Check(file); }), 0);
 }
 
 // Whoever opens it hears that it lacks what was answered. Nothing of that is lost: the journal may follow later.

@@ -23,15 +23,12 @@
 
 namespace Velmar::FlushJournalFile {
 
-std::uint64_t ReadOpening(File const& database) {
+std::uint64_t ReadNumber(File const& file, std::size_t at) {
   unsigned char number[8];
-  return ReadWhole(database, number, sizeof number, HBFileHeader::kOpeningAt) ? GetBig64(number) : 0;
+  return ReadWhole(file, number, sizeof number, static_cast<std::int64_t>(at)) ? GetBig64(number) : 0;
 }
 
-std::uint64_t ReadLastClose(File const& database) {
-  unsigned char change[8];
-  return ReadWhole(database, change, sizeof change, HBFileHeader::kSCNAt) ? GetBig64(change) : 0;
-}
+std::uint64_t ReadOpening(File const& database) { return ReadNumber(database, HBFileHeader::kOpeningAt); }
 
 namespace {
 
@@ -73,13 +70,13 @@ std::int64_t GetTime(UniversalPath const& path, unsigned which) {
   return time.tv_sec * 1'000'000'000 + time.tv_nsec;
 }
 
-Rest GetRest(File const& database, bool isBeforeChange) {
+Rest GetRest(File const& database, std::size_t numberAt) {
   std::int64_t length = 0;
   Rest rest{};
   if (database.GetEOF(length) == 0) PutBig64(&rest[0], static_cast<std::uint64_t>(length));
-  if (!isBeforeChange) {
+  if (numberAt == kTimeOfWriting) {
     PutBig64(&rest[8], static_cast<std::uint64_t>(database.GetWriteTime()));
-  } else if (!ReadWhole(database, &rest[8], 8, HBFileHeader::kSCNAt)) {
+  } else if (!ReadWhole(database, &rest[8], 8, static_cast<std::int64_t>(numberAt))) {
     return {};
   }
   return rest;
@@ -90,12 +87,6 @@ Error WriteNumber(File& journal, std::uint32_t at, std::uint64_t number) {
   PutBig64(bytes, number);
   std::uint32_t written = 0;
   return journal.Write(bytes, sizeof bytes, at, written);
-}
-
-// The system may have another number for the disk of a database since it was started anew. This one stays.
-bool HasNumberOnDisk(File const& journal, std::uint64_t wanted) {
-  unsigned char number[8];
-  return wanted != 0 && ReadWhole(journal, number, sizeof number, kOnDiskAt) && GetBig64(number) == wanted;
 }
 
 }  // namespace
@@ -125,8 +116,8 @@ Error SetCommitted(File& journal) {
   return journal.Write(state, sizeof state, kStateAt, written);
 }
 
-Error WriteRest(File& journal, File const& database, bool isBeforeChange) {
-  Rest const rest = GetRest(database, isBeforeChange);
+Error NoteDatabase(File& journal, File const& database, std::size_t numberAt) {
+  Rest const rest = GetRest(database, numberAt);
   std::uint32_t written = 0;
   return journal.Write(rest.data(), rest.size(), kRestAt, written);
 }
@@ -137,12 +128,12 @@ bool IsOfRest(File const& journal, File const& database, Error* reason) {
   std::uint32_t count = 0;
   Error error = ReadHead(journal, head);
   if (error == 0) error = journal.Read(rest.data(), rest.size(), kRestAt, count);
-  Rest const beforeChange = GetRest(database, true);
-  if (error == 0 && beforeChange == Rest{}) error = kErrorReadWrite;  // flushes at work note just that
+  Rest const beforeChange = GetRest(database, HBFileHeader::kSCNAt);
+  if (error == 0 && beforeChange == Rest{}) error = kErrorReadWrite;  // older builds note just that at work
   if (reason && error != kErrorEndOfFile) *reason = error;
   return error == 0 && (head.state == kCommitted || head.state == kWaits) &&
          head.database == database.GetFileIdentifier() &&
-         (rest == GetRest(database, false) || rest == beforeChange);
+         (rest == GetRest(database, kTimeOfWriting) || rest == beforeChange);
 }
 
 Error CreateFor(File const& database, File& journal) {
@@ -265,9 +256,10 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
   auto const belongs = [&](UniversalPath const& path) {
     File journal(path);
     std::uint64_t const owner = journal.Open(File::kPermissionProbe) == 0 ? GetOwner(journal) : 0;
-    if (owner == 0 || (owner != identifier && !HasNumberOnDisk(journal, numberOnDisk))) return false;
+    if (owner == 0) return false;
     if (owner != identifier &&
-        (IsOfStranger(path, database) || journal.Open(File::kPermissionReadWrite) != 0 ||
+        (numberOnDisk == 0 || ReadNumber(journal, kOnDiskAt) != numberOnDisk ||
+         IsOfStranger(path, database) || journal.Open(File::kPermissionReadWrite) != 0 ||
          WriteNumber(journal, kDatabaseAt, identifier) != 0))
       return false;
     Head head;
@@ -381,13 +373,15 @@ std::string FindFormerPath(std::string const& path, std::vector<UniversalPath> c
   return found;
 }
 
-// Somebody may have a copy of a whole disk here, and open that first: the original still needs its flush.
-bool IsOfOriginal(File const& spare) {
+// Somebody may open a copy of a killed database first: the original still needs its flush.
+bool IsOfOriginal(File const& spare, File const& copy) {
   unsigned char block[kBlock];
   if (!ReadWhole(spare, block, kBlock, 0)) return false;
   block[kNameAgainAt] = 0;
-  File const original(UniversalPath(unistring::FromUTF8(reinterpret_cast<char const*>(block + kFolderAt))));
-  return original.GetFileIdentifier() == GetBig64(block + kDatabaseAt);
+  File original(UniversalPath(unistring::FromUTF8(reinterpret_cast<char const*>(block + kFolderAt))));
+  return original.GetFileIdentifier() != copy.GetFileIdentifier() &&
+         original.Open(File::kPermissionProbe) == 0 &&
+         ReadNumber(original, HBFileHeader::kNumberAt) == ReadNumber(copy, HBFileHeader::kNumberAt);
 }
 
 }  // namespace
@@ -403,7 +397,8 @@ bool IsOfStranger(UniversalPath const& path, File const& database) {
 
 UniversalPath FindSpare(File const& database) {
   UniversalPath found = SparePath(database);
-  std::uint64_t const numberOnDisk = database.GetIdentifierOnDisk();
+  std::uint64_t const number = ReadNumber(database, HBFileHeader::kNumberAt);
+  if (number == 0) return found;
   auto const [lasting, temporary] = GetSpareFolders();
   for (Directory const& folder :
        {lasting, temporary, Directory::FindLastingDirectory(database.GetResolvedPath())}) {
@@ -411,8 +406,7 @@ UniversalPath FindSpare(File const& database) {
         [&](UniversalPath const& path) {
           File spare(path);
           if (path.GetExtension() != u"flushing" || spare.Open(File::kPermissionProbe) != 0 ||
-              !HasNumberOnDisk(spare, numberOnDisk) || WasMadeAfterChangesOf(path, database) ||
-              IsOfOriginal(spare))
+              ReadNumber(spare, kNotedAt) != number || IsOfOriginal(spare, database))
             return Error();
           found = path;
           return Error(kErrorCancelled);  // that is enough

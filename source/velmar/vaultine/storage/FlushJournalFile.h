@@ -32,17 +32,17 @@ namespace Velmar::FlushJournalFile {
 //     20  the block where their table begins
 //     24  the database's last change
 //     32  check sum of the table
-//     40  the newest change that the database held before the flush; in the first one of an opening that of its last
-//         clean close
+//     40  the newest change that the database held before the flush
 //     48  the system's number for the database, which stays when it is renamed
 //     56  the opening under which the database's changes are logged, 0 when they are not
 //     64  number of the flush, which counts in a logged database,
 //     72  and of the last one that is in the database as a whole
 //     80  the page that has the newest change, 0 in the first flush
 //     84  the last group of changes that the log has for sure
-//     88  length of a paused database, and when it was written: as long as it lies there like that, what is
-//         committed here counts, though it looks as if it had been closed. Its last change instead while it
-//         loses that look, since a disk may have the new time first
+//     88  length of the database,
+//     96  and the random number from its header: no other one gets this flush. Older builds tell none. For a paused one
+//         when it was written: as long as it lies there like that, what is committed here counts, though it looks as if
+//         it had been closed. Its last change instead while it loses that look, since a disk may have the new time first
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
 //    152  the number of 48 without that of the disk, which may be another one by the next opening
@@ -64,6 +64,7 @@ constexpr std::uint32_t kStateAt = 8;
 constexpr std::uint32_t kDatabaseAt = 48;
 constexpr std::uint32_t kLastGroupAt = 84;
 constexpr std::uint32_t kRestAt = 88;
+constexpr std::uint32_t kNotedAt = 96;
 constexpr std::uint32_t kFormerAt = 104;
 constexpr std::uint32_t kOnDiskAt = 152;
 constexpr std::uint32_t kFolderAt = 512;
@@ -137,11 +138,13 @@ void MakeWay(UniversalPath const& path, std::uint64_t user);
 // Where the journal of a database lies that was not closed cleanly; the usual place when there is none. It
 // can't follow one that is moved to another folder just before a kill, but the log knows where that lay.
 UniversalPath FindJournal(File const& file);
-std::uint64_t ReadOpening(File const& database);  // 0 when it names none
-std::uint64_t ReadLastClose(File const& database);  // its last change then, also once it has changed again
-// Before a journal commits for a paused database, or that is about to lose the mark of a clean close; and
-// whether it has done so for the very one that lies there. When that can't be read just now, the reason tells.
-Error WriteRest(File& journal, File const& database, bool isBeforeChange = false);
+std::uint64_t ReadNumber(File const& file, std::size_t at);  // 0 for none
+std::uint64_t ReadOpening(File const& database);
+// Before a journal commits: by which number of the database's header it is known from now on, or by the time of its
+// writing while it is paused; and whether a journal has committed for the very one that lies there in a pause. When that
+// can't be read just now, the reason tells.
+constexpr std::size_t kTimeOfWriting = 0;
+Error NoteDatabase(File& journal, File const& database, std::size_t numberAt);
 bool IsOfRest(File const& journal, File const& database, Error* reason = nullptr);
 // A new journal may be opened by whoever may open the database: after a kill somebody else may be the next who does.
 Error CreateFor(File const& database, File& journal);

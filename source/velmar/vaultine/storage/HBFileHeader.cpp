@@ -5,6 +5,7 @@
 
 #include "HBEncryptionInfo.h"
 #include "HBFile.h"
+#include "support/Random.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBFileHeader.h"
@@ -30,6 +31,7 @@ using namespace HBFileHeader;
 //   2050  change sequence number at that close, u64
 //   2058  while it is open and its changes are logged, the number of this opening, u64, by which its journal and log
 //         are known; after a close on a full disk the check sum of its last flush; zeros in any other closed file
+//   2066  since it was changed, a random number, u64, by which its flushes are known; zeros in a closed file
 //   3072  header of the remote container storage, 1024 bytes
 //
 // A new file of three blocks, closed at change 7, holds at 2048: AC 00 00 00 00 00 00 00 00 07.
@@ -143,6 +145,7 @@ bool HBFile::HasNoPages() const {
     return false;
   bytes[kNeedsJournalAt] = 0;
   PutBig64(&bytes[kOpeningAt], 0);
+  PutBig64(&bytes[kNumberAt], 0);
   return IsEmpty(&bytes[kWithoutContent], bytes.size() - kWithoutContent) &&
          (std::equal(kSignature.begin(), kSignature.end(), bytes.begin()) ||
           IsEmpty(bytes.data(), kWithoutContent));
@@ -195,6 +198,8 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
     mFlushJournal->SetMarked(last);
   }
   PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
+  PutBig64(&header[kNumberAt], 0);
+  if (!clean) static_cast<void>(Random::Bytes(&header[kNumberAt], 8));
   error = Write(header.data(), kHeaderSize, 0, count);
   if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
   return error;

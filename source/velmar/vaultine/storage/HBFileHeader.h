@@ -18,6 +18,7 @@ constexpr std::size_t kCleanCloseAt = 2048;
 constexpr std::size_t kNeedsJournalAt = 2049;
 constexpr std::size_t kSCNAt = 2050;
 constexpr std::size_t kOpeningAt = 2058;
+constexpr std::size_t kNumberAt = 2066;
 constexpr unsigned char kClean = 0xAC;
 constexpr unsigned char kNeedsJournal = 0x4A;
 constexpr unsigned char kUnfinished = 0x55;  // in the same place

@@ -75,7 +75,7 @@ public:
   Error operator()(void* buffer, std::uint32_t, std::int64_t offset) override {
     auto* const header = static_cast<unsigned char*>(buffer);
     if (offset != 0) return 0;
-    std::fill(header + kCleanCloseAt, header + kOpeningAt + 8, 0);
+    std::fill(header + kCleanCloseAt, header + kNumberAt + 8, 0);
     header[kNeedsJournalAt] = kUnfinished;
     return 0;
   }

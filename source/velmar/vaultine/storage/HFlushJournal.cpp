@@ -500,7 +500,6 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mSCN = scn;
   mIsDiskFull = false;
   mFlush = number;
-  if (mNewestPage == 0) mNewest = ReadLastClose(mDatabase);
   mWorks = IsReady();
   // What the log has since the last flush leads to the journal where it is.
   bool const isInLog =
@@ -590,7 +589,6 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   mDatabase.GetResolvedPath().StdioPath().copy(reinterpret_cast<char*>(&block[kFolderAt]),
                                                kNameAgainAt - kFolderAt);
   bool isWritten = write(0);
-  NoteNumberOnDisk(*spare, mDatabase);
   for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock + 1; ++at)
     isWritten = write(at);
   Images moved;
@@ -663,6 +661,10 @@ bool HFlushJournal::Seal(std::uint32_t length) {
     PutBig64(block + 8, check);
     PutBig64(block, CheckSum(0, block + 8, table.size() - size - 8));
   }
+  Error const noted =
+      NoteDatabase(GetFileOfFlush(), mDatabase, mIsAtRest ? kTimeOfWriting : HBFileHeader::kNumberAt);
+  if (noted == kErrorDiskFull) mIsDiskFull = true;
+  if (noted != 0) return false;
   bool const waits = isJoint && mFollows;
   if (waits && mHasRest && !mSpare && !WriteFormer(*mFile, check, mRest)) return false;
   // The disk has all of it before it takes the place of what stays here. So has it of all that stays: what is
@@ -737,10 +739,7 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
     if (mWorks) mWorks = StoreFromMemory();
     if (!mWorks && (!MoveToSpare() || !mJoint.empty())) return false;
   }
-  // A copy of the file at rest may be put back with its time, and must not get what is committed later.
-  File const none;
-  bool const isNamed = mFile && WriteRest(*mFile, mIsAtRest ? mDatabase : none) == 0;
-  mWorks = (isNamed || !mIsAtRest) && Seal(length);
+  mWorks = Seal(length);
   // A kill would leave half a flush of one that goes on without.
   if (!mWorks && !mSpare) {
     bool const isDiskFull = mIsDiskFull;
@@ -781,7 +780,7 @@ Error HFlushJournal::LetGoOfRest() {
   if (!mHasRest) return 0;  // nor has any temporary file, whose first page comes with the lock in hand
   auto const write = [this] {
     std::lock_guard const lock(mMutex);
-    return WriteRest(*mFile, mDatabase, true);
+    return NoteDatabase(*mFile, mDatabase, HBFileHeader::kSCNAt);
   };
   Error error = write();
   if (error != 0) error = write();  // a fault that passes costs nothing

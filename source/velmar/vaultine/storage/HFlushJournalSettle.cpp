@@ -124,18 +124,21 @@ bool HasHalf(HBFile const& file, Broken const& broken) {
   return taken != 0 && taken < broken.table.size() / 16;
 }
 
-// Whether it is still the database that the journal was written for, and not another copy in its place. All
-// of it was on the disk before each flush, so that a single page tells of an older one. Only the flush that
-// was broken off can have cut that page off, or left half of it, which then can't be decrypted.
+// Whether it is still the database that the journal was written for, as its header tells, and no older copy of it. All
+// of it was on the disk before each flush, so that a single page tells of that. Only the flush that was broken off can
+// have cut that page off, or left half of it, which then can't be decrypted.
 Error FindOutIfItFits(HBFile const& file, File const& journal, Broken& broken) {
   unsigned char block[kBlock];
   std::uint32_t count = 0;
   broken.fits = false;
-  if (broken.opening != 0) {
-    Error const error = file.Read(block, 8, HBFileHeader::kOpeningAt, count);
-    if (error == kErrorEndOfFile) return 0;
-    if (error != 0 || GetBig64(block) != broken.opening) return error;
-  }
+  if (Error const error = file.Read(block, 24, HBFileHeader::kSCNAt, count); error != 0)
+    return error == kErrorEndOfFile ? Error(0) : error;
+  std::uint64_t const noted = ReadNumber(journal, kNotedAt);
+  // Until the first flush behind a pause that is the last close.
+  bool const isIt = broken.opening != 0
+                        ? broken.opening == GetBig64(block + 8)
+                        : noted == 0 || noted == GetBig64(block + 16) || noted == GetBig64(block);
+  if (!isIt) return 0;
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
   // Behind the flush's last page others may have taken their room, or a shorter file not yet given it up.
@@ -153,14 +156,8 @@ Error FindOutIfItFits(HBFile const& file, File const& journal, Broken& broken) {
     Error const error = file.Read(block, kBlock, file.GetPageOffset(page), count);
     if (error != 0 && !entry) return error;
     change = error == 0 ? file.GetChangeOfBlock(block, page) : 0;
-  } else if (broken.opening == 0 && change != 0) {  // older builds don't tell
-    if (Error const error = file.Read(block, 8, HBFileHeader::kSCNAt, count); error != 0) return error;
-    change = GetBig64(block);
   }
-  // A page of another database may be newer, too, but not just as new as the flush has made this one.
-  bool const mayBeNewer = broken.opening != 0 || (entry && (ReadPageOfFlush(journal, entry, block) != 0 ||
-                                                            file.GetChangeOfBlock(block, page) == change));
-  broken.fits = change == broken.newest || (change > broken.newest && mayBeNewer) || (change == 0 && entry);
+  broken.fits = change >= broken.newest || (change == 0 && entry);
   return 0;
 }
 
@@ -353,7 +350,7 @@ Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isT
   if (error == 0) error = ReadHead(journal, head);
   head.opening = 0;
   if (error == 0) error = WriteHead(journal, head);
-  if (error == 0) error = WriteRest(journal, file, true);
+  if (error == 0) error = NoteDatabase(journal, file, HBFileHeader::kSCNAt);
   if (error == 0) error = journal.Flush(false);
   isThere = error == 0;
   return error;
@@ -564,8 +561,8 @@ Error HFlushJournal::Redo(HBFile& file, LoggedPages const& pages, std::uint32_t 
 // The forked process has all these pages in memory, but may be killed before it has written them, and has
 // other uses for their blocks.
 bool HFlushJournal::TakeOver(HBFile& file) {
-  // The parent may have changed that page since. As in a first flush the last close tells the database from others.
-  mNewestPage = 0;
+  // The parent may have changed that page since.
+  mNewest = mNewestPage = 0;
   File made(JournalPath(file));  // by the parent since
   bool const isMade = !mFile && ReadOwner(made.GetPath()) == file.GetFileIdentifier();
   if (!mFile && !isMade) return true;
