@@ -545,7 +545,7 @@ TEST_F(HBEncryptionTest, LacksNothingAfterAPowerCutWhenItCannotBeReadAtOnce) {
   }
   {
     FileFaults faults;
-    faults.Fail(FileFaults::kRead, 2, EIO);  // of what it is encrypted with
+    for (int const read : {2, 3}) faults.Fail(FileFaults::kRead, read, EIO);  // of what it is encrypted with
     EXPECT_NE(file.Open(File::kPermissionReadWrite), 0);
   }
   ASSERT_EQ(file.Open(File::kPermissionReadWrite), 0);

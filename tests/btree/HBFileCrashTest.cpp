@@ -912,6 +912,26 @@ int DieAmidAFlushElsewhere(HBFile& file) {
   return 3;
 }
 
+// The first ones tell what the file lacks, and where that is.
+TEST(HBFileCrashTest, LacksNothingWhenOneReadFailsAsItIsOpened) {
+  constexpr int kReads = 12;
+  for (int read = 1; read <= kReads; ++read) {
+    SCOPED_TRACE(read);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("read.jkd12");
+    ASSERT_EQ(TakeStepsInChild(path, 1, 400, DieAmidAFlushElsewhere), 42);
+    EXPECT_EQ(RunInChild([&] {
+                FileFaults faults;
+                faults.Fail(FileFaults::kRead, read, EIO);
+                static_cast<void>(HBFile(path).Open(File::kPermissionReadWrite));
+                ::_exit(42);
+                return 1;
+              }),
+              42);
+    EXPECT_EQ(CheckInChild(path, 400), 0);
+  }
+}
+
 // The system gives the disk of a killed file another number, by which its flush elsewhere knows it.
 void MountAnew(UniversalPath const& path) {
   std::filesystem::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();

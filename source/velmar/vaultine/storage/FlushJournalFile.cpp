@@ -93,11 +93,8 @@ Error WriteNumber(File& journal, std::uint32_t at, std::uint64_t number) {
 
 Error ReadHead(File const& journal, Head& head) {
   HeadBytes bytes;
-  std::uint32_t count = 0;
-  Error const error = journal.Read(bytes.data(), bytes.size(), 0, count);
-  if (error != 0) return error;
-  if (count != bytes.size() || !std::equal(kName, kName + sizeof kName, bytes.begin()))
-    return kErrorEndOfFile;
+  if (Error const error = ReadTwice(journal, bytes.data(), bytes.size(), 0); error != 0) return error;
+  if (!std::equal(kName, kName + sizeof kName, bytes.begin())) return kErrorEndOfFile;
   head = FromBytes(bytes);
   return 0;
 }
@@ -125,9 +122,8 @@ Error NoteDatabase(File& journal, File const& database, std::size_t numberAt) {
 bool IsOfRest(File const& journal, File const& database, Error* reason) {
   Head head;
   Rest rest;
-  std::uint32_t count = 0;
   Error error = ReadHead(journal, head);
-  if (error == 0) error = journal.Read(rest.data(), rest.size(), kRestAt, count);
+  if (error == 0) error = ReadTwice(journal, rest.data(), rest.size(), kRestAt);
   Rest const beforeChange = GetRest(database, HBFileHeader::kSCNAt);
   if (error == 0 && beforeChange == Rest{}) error = kErrorReadWrite;  // older builds note just that at work
   if (reason && error != kErrorEndOfFile) *reason = error;

@@ -217,8 +217,7 @@ bool HBFile::ConvertCleanClose() {
 
 std::uint8_t HBFile::ReadCleanCloseAndSCN() {
   std::array<unsigned char, kHeaderSize> header{};
-  // A fault that passes must not hide the mark: who writes on under it would later take the file for somebody else's.
-  if (!ReadWhole(*this, header.data(), kHeaderSize, 0)) ReadWhole(*this, header.data(), kHeaderSize, 0);
+  ReadWhole(*this, header.data(), kHeaderSize, 0);
   if (header[kCleanCloseAt] == kClean) {
     std::uint64_t const stored = GetBig64(&header[kSCNAt]);
     mFlushJournal->SetMarked(stored);

@@ -34,9 +34,14 @@ bool IsCut(File const& file);
 
 namespace Velmar {
 
-inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
+// Much is told by a few bytes: by a fault that passes a file must not lose what they lead to.
+inline Error ReadTwice(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
   std::uint32_t count = 0;
-  return file.Read(buffer, size, offset, count) == 0 && count == size;
+  Error const error = file.Read(buffer, size, offset, count);
+  return error == 0 || error == kErrorEndOfFile ? error : file.Read(buffer, size, offset, count);
+}
+inline bool ReadWhole(File const& file, void* buffer, std::uint32_t size, std::int64_t offset) {
+  return ReadTwice(file, buffer, size, offset) == 0;
 }
 
 inline char HBFileHeader::ReadFormat(File const& file) {

@@ -646,7 +646,6 @@ Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
 Error HCacheMgr::Flush::End(std::uint32_t length) {
   if (mIsAtRest && mFile.IsOpen()) {
     mJournal.StayCommitted();
-    if (!mJournal.StaysWhole()) mJournal.StayCommitted();  // a read that fails once costs nothing
     // Where no journal can be made nobody waits for one.
     bool const isSaved = mJournal.StaysWhole() || !mJournal.FindPlace();
     mJournal.PutBack();
