@@ -1820,6 +1820,12 @@ TEST_F(DBContainersTest, TheLibraryShowsWhatIsThere) {
   EXPECT_TRUE(glyphs.GetGlyphs().empty());
   EXPECT_EQ(member.AdjustReferenceCount(-1), 0u);
   EXPECT_EQ(member.Get(value), kErrorMissing);
+
+  DBLibraryMember brought(glyphs, KUnknown);
+  ASSERT_EQ(value.Add(QuadChar::kType_PNG, 5, "glyph"), 0);
+  ASSERT_EQ(brought.Set(value), 0);
+  EXPECT_EQ(brought.Delete(), 0);
+  EXPECT_FALSE(brought.Exists());
 }
 
 TEST_F(DBContainersTest, AValueCanLieAnywhere) {

@@ -172,8 +172,8 @@ DBError DBLibraryMember::Open(bool) { return kErrorNotPossible; }
 DBError DBLibraryMember::Delete(InteractiveErrorHandler*) {
   if (!Exists()) return kErrorMissing;
   if (GetReferenceCount() != 0) return kErrorInUse;
-  DBFileUser const& fileUser = GetFileUser();
-  static_cast<ContainerStore&>(DBContainerStore::Get()).SweepAll(fileUser);
+  mStored.reset();  // what it has brought would stay for its own sake
+  static_cast<ContainerStore&>(DBContainerStore::Get()).SweepAll(GetFileUser());
   return Exists() ? kErrorInUse : 0;
 }
 
