@@ -102,6 +102,57 @@ TEST_F(DBPlugInTest, GivesFieldsTheirValues) {
   EXPECT_EQ(Get(cursor, u"Fresh"), "7");
 }
 
+// The application calls them. Their code goes when the plug-in is disabled, which registers them anew later.
+TEST_F(DBPlugInTest, RunsStepsOfScripts) {
+  QuadChar const id("Twic");
+  auto const add = [&](std::int16_t step, DBPlugIn::Function function) {
+    return DBPlugIn::RegisterScriptStep(id, step, Text(u"Send"), Text(u"<Step/>"), Text(u"Sends it"), 5,
+                                        function);
+  };
+  auto const count = [](short step, DBExpressionEnv const&, DBDataVect const& arguments, DBData& result) {
+    result.SetAsNumber(arguments.AtAsNumber(0) + FixPt(step));
+    return short{7};
+  };
+  auto const fail = [](short, DBExpressionEnv const&, DBDataVect const&, DBData&) -> short { throw 1; };
+  DBExpressionEnv const env(file.get());
+  DBData number;
+  number.SetAsNumber(FixPt(40));
+  DBDataVect arguments;
+  arguments.PushBack(number);
+  DBData result;
+  auto const run = [&](std::int16_t step) {
+    return DBPlugIn::CallRegisterScriptStep(id, step, env, arguments, result);
+  };
+  constexpr int kNotAvailable = 4;
+  EXPECT_EQ(add(2, count), 0);
+  EXPECT_EQ(run(2), kNotAvailable);
+  ASSERT_EQ(Enable("Twice.qnx64"), "");
+  EXPECT_EQ(run(2), 7);
+  EXPECT_EQ(result.GetAsNumber().AsLong(), 42);
+  EXPECT_EQ(run(3), kNotAvailable);
+  EXPECT_EQ(add(2, fail), kErrorFunctionExists);
+  EXPECT_EQ(add(3, fail), 0);
+  EXPECT_EQ(run(3), kErrorPlugInFailed);
+
+  DBPlugIn* const plugIn = DBPlugIn::FindPlugIn(id);
+  ASSERT_EQ(plugIn->SetStatus(DBPlugIn::kDisabled), 0);
+  EXPECT_EQ(run(2), kNotAvailable);
+  ASSERT_EQ(plugIn->SetStatus(DBPlugIn::kEnabled, DBPlugIn::kSkipSignature), 0);
+  EXPECT_EQ(run(2), kNotAvailable);
+  EXPECT_EQ(add(2, count), 0);
+  EXPECT_EQ(run(2), 7);
+
+  unistring name, definition, description;
+  std::uint32_t flags = 0;
+  EXPECT_EQ(DBPlugIn::GetRegisterScriptStep(id, 2, name, definition, description, flags), 0);
+  EXPECT_EQ(name + definition + description, u"Send<Step/>Sends it");
+  EXPECT_EQ(flags, 5u);
+  EXPECT_EQ(DBPlugIn::GetRegisterredScriptSteps().size(), 2u);
+  for (std::int16_t const step : {2, 3}) EXPECT_EQ(DBPlugIn::UnRegisterScriptStep(id, step), 0);
+  EXPECT_EQ(DBPlugIn::UnRegisterScriptStep(id, 2), kErrorUnknownFunction);
+  EXPECT_EQ(DBPlugIn::GetRegisterScriptStep(id, 2, name, definition, description, flags), kNotAvailable);
+}
+
 TEST_F(DBPlugInTest, SurvivesFaults) {
   ASSERT_EQ(Enable("Faulty.qnx64"), "");
   ASSERT_EQ(Enable("Twice.qnx64"), "");
