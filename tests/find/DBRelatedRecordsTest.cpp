@@ -1,15 +1,18 @@
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <future>
 #include <map>
 #include <random>
 #include <set>
+#include <thread>
 #include <tuple>
 #include <utility>
 
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
 #include "../guests/NotForGuests.h"
+#include "../records/FunctionOfTest.h"
 #include "../records/LateIndex.h"
 #include "../support/FullDisks.h"
 #include "DBCalcFormula.h"
@@ -2469,6 +2472,52 @@ TEST_F(DBRelatedRecordsTest, ApplicationsMayKeepWhatFormulasAskThem) {
     EXPECT_EQ(Read(*second, sales, sale, u"Length"), "7");
     EXPECT_EQ(Count(items), 1 + player.questions);
   }
+}
+
+// Somebody is just storing a commit when she adds up, amid changes of her own. Without waiting for him she would count half of the next one.
+TEST_F(DBRelatedRecordsTest, SumsAmidChangesWaitForCommitsOfOthers) {
+  std::uint64_t const sale = Add(sales, {{u"Who", u"Ann"}, {u"Sum", u"5"}});
+  DBSession hers;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(hers);
+  DBTransaction changes;
+  DBRecordCursor held(*second, sales.base, HBSerialKey<9>(sale));
+  ASSERT_EQ(PutIn(sales, held, changes, {{u"Sum", u"6"}}), 0);
+  DBLock commit(DBLockUser(*file, DBLockMgr::NextTransactionId()),
+                RecordsPath(file->GetTableProxy(sales.base)), kDBLockIX);
+  ASSERT_EQ(commit.Lock(0), 0);
+  std::jthread const storing([commit]() mutable {
+    Thread::Sleep(20);
+    EXPECT_EQ(commit.Unlock(0), 0);
+  });
+  Silence const silence(second->GetTableProxy(sales.base));
+  EXPECT_NE(commit.Lock(0), 0);
+}
+
+// By then it has locked its tables. Whoever waited for that would keep others from committing, too: they stand back for him.
+TEST_F(DBRelatedRecordsTest, SumsThatCheckACommitDontWaitForIt) {
+  FunctionOfTest const function;
+  orders = sales.base;
+  CheckBy(u"Sum", u"Meanwhile");
+  DBSession others;
+  std::shared_ptr<DBFileUser> const second = OpenSecond(others);
+  FunctionOfTest::sWork = [] {};
+  DBTransaction changes;
+  DBRecordCursor sale(*file, sales.base);
+  ASSERT_EQ(sale.Create(changes), 0);
+  ASSERT_EQ(PutIn(sales, sale, changes, {{u"Sum", u"5"}}), 0);
+  bool isKeptOff = false;
+  FunctionOfTest::sWork = [&] {
+    std::atomic<bool> isDone{false};
+    std::jthread const committing([&] {
+      DBLock commit(DBLockUser(*second, DBLockMgr::NextTransactionId()),
+                    RecordsPath(second->GetTableProxy(sales.base)), kDBLockIX);
+      while (!isDone && !isKeptOff) isKeptOff = commit.Lock(0) != 0 || commit.Unlock(0) != 0;
+    });
+    Silence const silence(file->GetTableProxy(sales.base));
+    isDone = true;
+  };
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_FALSE(isKeptOff);
 }
 
 // Who fills a field of all records looks for related ones at each of them.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <list>
@@ -43,6 +44,7 @@ public:
   std::uint32_t GetLockId() const noexcept { return mLockId; }  // for the lock manager
   std::int64_t GetRowCount() const noexcept { return mRowCount; }
   bool IsEmpty() const noexcept { return mRowCount == 0; }
+  bool IsCommitting() const noexcept { return mIsCommitting; }  // any thread may ask
 
   // Others see the changes then. Whether they also survive a kill at once depends on how the engine was started; else
   // HBFile::Flush makes sure of it.
@@ -250,7 +252,7 @@ private:
   bool mAllowsDirtyWrites = false;
   bool mIsInvalid = false;
   bool mIsEnding = false;
-  bool mIsCommitting = false;
+  std::atomic<bool> mIsCommitting{false};
   bool mIsGivenUp = false;  // within its commit
   bool mIsStoring = false;  // what was checked stays as it is
   bool mLeavesLocks = false;

@@ -12,6 +12,7 @@
 #include "DBHost.h"
 #include "DBSession.h"
 #include "DBTableProxy.h"
+#include "DBTransaction.h"
 #include "support/Clock.h"
 #include "support/MemoryReserve.h"
 #include "support/ThreadScope.h"
@@ -67,12 +68,10 @@ public:
         mOuter(std::exchange(sInner, this)) {
     MemoryReserve const reserve;  // else its thread would go on with what is no longer there
     if (!table.GetFileUser().HasSession()) return;
-    // Others may wait for what the caller's transactions hold. Requests of finds are nobody else's.
-    std::vector<DBTableProxy*> const tables = table.GetFileUser().GetTableProxyList();
-    bool const mayWait = table.GetFileUser().GetSession().GetTransactionList().GetCount() == 0 ||
-                         std::none_of(tables.begin(), tables.end(), [](DBTableProxy* each) {
-                           return IsBaseTableKey(each->GetTableKey()) && each->HasHeldRows();
-                         });
+    // A formula that checks records for a commit would wait for that: it has locked its tables by then.
+    bool mayWait = true;
+    table.GetFileUser().GetSession().GetTransactionList().ForEach(
+        [&](DBTransaction const* each) { return mayWait = !each->IsCommitting(); });
     if (!IsBaseTableKey(table.GetTableKey()) || mLock.Lock(mayWait ? kMostWait : 0) != 0) return;
     {
       std::lock_guard const lock(sMutex);
