@@ -23,6 +23,7 @@
 #include "HBPosition.h"
 #include "Workers.h"
 #include "vaultine/btree/FileLock.h"
+#include "vaultine/locks/DBLockType.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBWholeChange.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -551,6 +552,44 @@ TEST_F(ForkedProcessesTest, WhatADaemonCommitsIsThere) {
       EXPECT_EQ(ReadAll(own), 12);
     }
   }
+}
+
+// A backup is made. Nobody there would tell a guest of its end: the thread that does is the parent's.
+TEST_F(ForkedProcessesTest, GuestsOfADaemonWaitForTheEndOfACopy) {
+  pid_t const daemon = StartDaemon(
+      folder.GetPath(),
+      [&](Worker& worker) {
+        worker.Start(false);
+        worker.Create("Shared.jkd12");
+        worker.Expect(worker.Add(3) == 0, "can't add");
+      },
+      [&](std::unique_ptr<Worker>& worker) { std::exit(worker->GetResult()); },
+      [&](Worker& worker) {
+        worker.BeginToShare();
+        board.port = RCNetworkStack::GetListeningPort();
+        while (board.answered != 1) ::usleep(1000);
+        worker.Expect(worker.file->Pause(kDBLockR, 0) == 0, "can't pause");
+        board.answered = worker.GetResult() == 0 ? 2 : 0;
+        ::usleep(100'000);
+        worker.Expect(worker.file->Resume() == 0, "can't resume");
+        for (;;) ::pause();
+      });
+  ASSERT_TRUE(WaitUntil(daemon, [&] { return board.port != 0; }));
+  EXPECT_EQ(WaitForProcess(StartWorker(other.GetPath(),
+                                       [&](Worker& worker) {
+                                         worker.Start(false);
+                                         worker.OpenAsGuest(board);
+                                         board.answered = 1;
+                                         while (board.answered == 1) ::usleep(1000);
+                                         ::alarm(60);  // rather than wait for ever
+                                         worker.Expect(board.answered == 2, "not paused");
+                                         DBRecordCursor record = worker.Begin();
+                                         DBTransaction changes;
+                                         worker.Expect(record.GetNext(), "no record");
+                                         worker.Expect(Worker::Put(changes, record, 5) == 0, "no change");
+                                       })),
+            0);
+  KillProcess(daemon);
 }
 
 // Before a call that changes a file. Behind all of it, if it has fewer: then `whole` is there.

@@ -25,6 +25,7 @@
 #include "vaultine/remote/NetGuestFile.h"
 #include "vaultine/schema/DBTableFacts.h"
 #include "vaultine/schema/RoomToDelete.h"
+#include "vaultine/storage/HBEngine.h"
 
 namespace Velmar {
 
@@ -253,7 +254,8 @@ protected:
     if (isShort && !guest->MayHaveShortLock()) return kErrorLockConflict;
     if (isShort && IsGuestReading(type) && host && host->GetIndex().IsAwaitedByOther(guest->GetId(), *path))
       return kErrorLockConflict;
-    DBError const error = lock(isShort ? 0 : timeout);
+    // Nor is anything in a daemon: the thread that would tell him is its parent's.
+    DBError const error = lock(isShort || HBEngine::IsForked() ? 0 : timeout);
     if (error == 0 && isShort) guest->NoteShortLock(type, GetUser(transaction), path);
     if (guest && DBLockConflicts(type, kDBLockR))
       guest->NoteAwaited(error == kErrorLockConflict ? path : nullptr);
