@@ -221,6 +221,33 @@ TEST_F(DBRelatedRecordsTest, ValuesFromTooFarAwayAreAnError) {
   EXPECT_TRUE(owed == "#" + std::to_string(kErrorTooDeep) || owed == "?") << owed;
 }
 
+// Each of several values would go as deep again, and nobody would see the end.
+TEST_F(DBRelatedRecordsTest, RepeatedValuesMadeOfTheirOwnTotalAreAnError) {
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales,
+        {{u"Share", kDataNumber, DBField::kUnstored, 0, u"GetField ( \"Customers::Whole\" )"}});
+  AddTo(schema, customers,
+        {{u"Shares", kDataNumber, DBField::kUnstored, 0, u"Sum ( Sales::Share )"}, {u"Whole", kDataNumber}});
+  DBFieldCatalog& fields = schema.GetFieldCatalog(customers.base);
+  DBField shares(fields, FieldKey(fields, u"Shares"));
+  ASSERT_EQ(shares.Open(), 0);
+  shares.SetMaxRepetitions(3);
+  ASSERT_EQ(shares.Commit(), 0);
+  DBField whole(fields, FieldKey(fields, u"Whole"));
+  ASSERT_EQ(whole.Open(), 0);
+  whole.SetFieldType(DBField::kSummary);
+  DBField::SummaryDef total;
+  total.field = {KUnknown, shares.GetKey()};
+  whole.SetSummaryDef(total);
+  ASSERT_EQ(whole.Commit(), 0);
+  ASSERT_EQ(schema.Commit(), 0);
+  std::uint64_t const ann = Add(customers, {{u"Name", u"Ann"}});
+  Add(sales, {{u"Who", u"Ann"}});
+  std::string const read = Read(customers, ann, u"Shares");
+  EXPECT_TRUE(read == "#" + std::to_string(kErrorTooDeep) || read == "?") << read;
+}
+
 // Who belongs to a record is to follow from who belongs to the others, and so on. Nobody could try all of that.
 TEST_F(DBRelatedRecordsTest, MatchFieldsThatRelyOnTheirRelationshipAreAnError) {
   DBSchema schema(*file);

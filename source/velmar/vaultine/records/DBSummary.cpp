@@ -442,7 +442,9 @@ private:
     DBTempDataPtr value;
     for (std::int16_t repetition = first; repetition <= last; ++repetition) {
       spec.SetRepetition(repetition);
-      if (Read(row, *value, spec, mField, mColumn) != 0 || value->IsEmpty()) continue;
+      DBError const error = Read(row, *value, spec, mField, mColumn);
+      if (mLoss != 0) return;
+      if (error != 0 || value->IsEmpty()) continue;
       FixPt weight(0);
       if (totals.IsWeighted() && mWeight) {
         DBTempDataPtr other;
