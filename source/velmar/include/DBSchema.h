@@ -19,7 +19,8 @@ class M_DBNameList;
 
 // One edit of a file's tables, fields, occurrences and relationships. All changes are made through its
 // catalogs and are put in place together by its Commit, or not at all. A catalog that is committed by itself is in place at once, without
-// the others, and stays so when the rest is given up. Only one edit of a file is open at a time: a second
+// the others, and stays so when the rest is given up. What follows from it needs the others, though: records that are there already get no
+// values of its new calculations then, and so applications commit the edit. Only one edit of a file is open at a time: a second
 // one gets 303, and a catalog of it answers 8003 while somebody uses what it has. Both pass: try again after a moment.
 // Each catalog is opened before its members can be made, changed or deleted (8000); a new table opens that of the occurrences. As long as
 // somebody has the fields of a table open, none of its serial numbers are given out, and new records answer 303: an application that lets
