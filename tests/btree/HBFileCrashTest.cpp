@@ -1029,6 +1029,30 @@ TEST(HBFileCrashTest, EndsNoFlushOfTheFileWhoseNameItHasGot) {
   }
 }
 
+// That one was killed amid a flush for which only another disk had room.
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenAnotherOneGetsTheirName) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("paused.jkd12");
+  UniversalPath const other = folder.Get("other.jkd12");
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [](HBFile& file) {
+                               if (file.Pause() != 0) return 2;
+                               HBPosition root(&file, KNull);
+                               for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+                               ::_exit(file.Flush() == kErrorRetry ? 42 : 3);
+                               return 4;
+                             }),
+            42);
+  std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
+  ASSERT_TRUE(journal.seekp(56).write("A number", 8).flush());  // its changes were logged before the pause
+  ASSERT_EQ(TakeStepsInChild(other, 1, 600, DieAmidAFlushElsewhere), 42);
+  UniversalPath const renamed = folder.Get("renamed.jkd12");
+  std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
+  std::filesystem::rename(other.StdioPath(), path.StdioPath());
+  EXPECT_EQ(CheckInChild(path, 600), 0);
+  EXPECT_EQ(CheckInChild(renamed, 800), 0);
+}
+
 // That may take seconds.
 TEST(HBFileCrashTest, NobodyLooksThroughLogsForAFileThatHadNone) {
   TestFolder const folder;

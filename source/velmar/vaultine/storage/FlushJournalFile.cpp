@@ -244,6 +244,13 @@ UniversalPath FindFile(Directory const& folder, std::uint64_t identifier) {
   return found;
 }
 
+// The last one of a database. One that is paused names none.
+bool IsOfOpening(File const& journal, File const& database) {
+  Head head;
+  return ReadHead(journal, head) == 0 &&
+         (head.opening == 0 || head.opening == ReadOpening(database) || IsOfRest(journal, database));
+}
+
 // The journal of a database, at the usual place or under another name beside it. Not valid without one. There may be
 // thousands of others. When the disk has got another number, it has the present one from now on.
 UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
@@ -258,10 +265,8 @@ UniversalPath FindJournalAt(UniversalPath const& usual, File const& database) {
          IsOfStranger(path, database) || journal.Open(File::kPermissionReadWrite) != 0 ||
          WriteNumber(journal, kDatabaseAt, identifier) != 0))
       return false;
-    Head head;
     // Only its own is locked for that moment: the databases of others may just be opening theirs.
-    return journal.Open(File::kPermissionRead) == 0 && ReadHead(journal, head) == 0 &&
-           (head.opening == 0 || head.opening == ReadOpening(database) || IsOfRest(journal, database));
+    return journal.Open(File::kPermissionRead) == 0 && IsOfOpening(journal, database);
   };
   if (usual.Exists() && belongs(usual)) return usual;
   UniversalPath found;
@@ -687,11 +692,10 @@ Error ShareWithOwner(UniversalPath const& path, File const& database) {
   if (Error const error = OpenInTurn(journal, File::kPermissionRead); error != 0) return error;
   std::uint64_t const owner = GetOwner(journal);
   if (owner == 0 || owner == database.GetFileIdentifier()) return 0;
-  UniversalPath const original = FindFile(Directory(path), owner);
-  Head head;
-  bool const isLogged = ReadHead(journal, head) == 0 && head.opening != 0;
+  File original(FindFile(Directory(path), owner));
   // Since it was opened the original needs that no more.
-  if (!original.IsValid() || (isLogged && !NamesOpening(original, head.opening))) return 0;
+  if (!original.Exists() || (original.Open(File::kPermissionProbe) == 0 && !IsOfOpening(journal, original)))
+    return 0;
   File copy(MakeCopyPath(path));
   Error error = CopyFor(database, journal, copy);
   if (error == 0) error = RenameFor(owner, path);
