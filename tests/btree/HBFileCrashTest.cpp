@@ -823,6 +823,11 @@ int DieAfterCommit(UniversalPath const& path, uid_t owner) {
   return 1;
 }
 
+void Blank(std::string const& name, std::size_t at, std::size_t size) {
+  std::fstream file(name, std::ios::in | std::ios::out | std::ios::binary);
+  ASSERT_TRUE(file.seekp(at).write(std::string(size, '\0').data(), size).flush());
+}
+
 // After a kill in the midst of a flush, with a new file under the old name. A database of the cloud is a file of its host, too.
 TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
   for (std::u16string_view const type : {kType_File, kType_Cistern}) {
@@ -833,11 +838,8 @@ TEST(HBFileCrashTest, FindsItsJournalUnderAnotherName) {
     path.SetType(type);
     renamed.SetType(type);
     ASSERT_EQ(RunInChild([&] { return DieAfterCommit(path, ::geteuid()); }), 0);
-    if (type == kType_File) {  // as a former build leaves it, which names no opening there
-      std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
-      ASSERT_TRUE(
-          journal.seekp(FlushJournalFile::kRestAt).write("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 16).flush());
-    }
+    // As a former build leaves it, which has no number of the database there.
+    if (type == kType_File) Blank(path.StdioPath() + ".flush", FlushJournalFile::kRestAt, 16);
     std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
     EXPECT_EQ(RunInChild([&] {
                 HBFile other(path);
@@ -939,6 +941,31 @@ void MountAnew(UniversalPath const& path) {
   ASSERT_TRUE(file.seekp(48).write("Disk 259", 8).flush());
   std::filesystem::rename(journal, std::filesystem::path(journal).replace_filename(
                                        "259" + std::to_string(::getpid()) + ".flushing"));
+}
+
+// Somebody renames it after a kill, and opens a copy first, or puts a backup in its place.
+TEST(HBFileCrashTest, AFlushElsewhereStaysThatOfARenamedFile) {
+  for (bool const isOfFormerBuild : {false, true}) {
+    SCOPED_TRACE(isOfFormerBuild);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("sales.jkd12");
+    UniversalPath const renamed = folder.Get("renamed.jkd12");
+    UniversalPath const copy = folder.Get("copy.jkd12");
+    ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+    if (isOfFormerBuild) std::filesystem::copy_file(path.StdioPath(), copy.StdioPath());
+    ASSERT_EQ(TakeStepsInChild(path, 401, 800, DieAmidAFlushElsewhere), 42);
+    std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
+    if (isOfFormerBuild) {
+      Blank(FlushJournalFile::SparePath(File(renamed)).StdioPath(), FlushJournalFile::kRestAt, 16);
+      Blank(renamed.StdioPath(), HBFileHeader::kNumberAt, 8);
+      MountAnew(renamed);
+      std::filesystem::rename(copy.StdioPath(), path.StdioPath());
+    } else {
+      std::filesystem::copy_file(renamed.StdioPath(), copy.StdioPath());
+      EXPECT_EQ(CheckInChild(copy, 800), 0);
+    }
+    EXPECT_EQ(CheckInChild(renamed, 800), 0);
+  }
 }
 
 // A flush that found no room beside its file was broken off on another disk. Somebody writes a backup over the file, and later
@@ -1122,8 +1149,9 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
   constexpr std::uint32_t kFlushed = 3200;                              // more pages than are written at once
   auto const service = static_cast<uid_t>(20000 + ::getpid() % 20000);  // others may run this test, too
   // On some systems /var/tmp leads to the other temporary files.
-  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew, kCopiedDisk };
-  for (From const from : {kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew, kCopiedDisk}) {
+  enum From { kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew, kFormerAnew, kCopiedDisk };
+  for (From const from :
+       {kThisBuild, kFormerBuild, kAService, kOneFolder, kMountedAnew, kFormerAnew, kCopiedDisk}) {
     if (from == kAService && ::geteuid() != 0) continue;  // only root can be two people
     SCOPED_TRACE(from);
     TestFolder const folder;
@@ -1156,7 +1184,11 @@ TEST(HBFileCrashTest, EndsAFlushWhoseJournalLiesElsewhere) {
       return 3;
     };
     ASSERT_EQ(TakeStepsInChild(path, 1, kFlushed, dieHalfway), 42);
-    if (from == kMountedAnew) MountAnew(path);
+    if (from == kFormerAnew) {  // that has no such number
+      Blank(FlushJournalFile::SparePath(File(path)).StdioPath(), FlushJournalFile::kRestAt, 16);
+      Blank(path.StdioPath(), HBFileHeader::kNumberAt, 8);
+    }
+    if (from == kMountedAnew || from == kFormerAnew) MountAnew(path);
     if (from == kCopiedDisk) {  // the original is there, too, and needs its journal
       fs::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();
       fs::path const kept =

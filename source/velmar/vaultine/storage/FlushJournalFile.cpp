@@ -380,9 +380,11 @@ bool IsOfOriginal(File const& spare, File const& copy) {
   if (!ReadWhole(spare, block, kBlock, 0)) return false;
   block[kNameAgainAt] = 0;
   File original(UniversalPath(unistring::FromUTF8(reinterpret_cast<char const*>(block + kFolderAt))));
-  return original.GetFileIdentifier() != copy.GetFileIdentifier() &&
-         original.Open(File::kPermissionProbe) == 0 &&
-         ReadNumber(original, HBFileHeader::kNumberAt) == ReadNumber(copy, HBFileHeader::kNumberAt);
+  std::uint64_t const identifier = original.GetFileIdentifier();
+  std::uint64_t const noted = GetBig64(block + kNotedAt);
+  if (noted == 0) return identifier == GetBig64(block + kDatabaseAt);  // of a former build
+  return identifier != copy.GetFileIdentifier() && original.Open(File::kPermissionProbe) == 0 &&
+         ReadNumber(original, HBFileHeader::kNumberAt) == noted;
 }
 
 }  // namespace
@@ -399,16 +401,18 @@ bool IsOfStranger(UniversalPath const& path, File const& database) {
 UniversalPath FindSpare(File const& database) {
   UniversalPath found = SparePath(database);
   std::uint64_t const number = ReadNumber(database, HBFileHeader::kNumberAt);
-  if (number == 0) return found;
+  std::uint64_t const numberOnDisk = database.GetIdentifierOnDisk();
   auto const [lasting, temporary] = GetSpareFolders();
   for (Directory const& folder :
        {lasting, temporary, Directory::FindLastingDirectory(database.GetResolvedPath())}) {
     Error const end = folder.ProcessFiles(
         [&](UniversalPath const& path) {
           File spare(path);
-          if (path.GetExtension() != u"flushing" || spare.Open(File::kPermissionProbe) != 0 ||
-              ReadNumber(spare, kNotedAt) != number || IsOfOriginal(spare, database))
-            return Error();
+          if (path.GetExtension() != u"flushing" || spare.Open(File::kPermissionProbe) != 0) return Error();
+          std::uint64_t const noted = ReadNumber(spare, kNotedAt);
+          bool const belongs = noted != 0 ? noted == number  // former builds note none
+                                          : numberOnDisk != 0 && ReadNumber(spare, kOnDiskAt) == numberOnDisk;
+          if (!belongs || IsOfOriginal(spare, database)) return Error();
           found = path;
           return Error(kErrorCancelled);  // that is enough
         },

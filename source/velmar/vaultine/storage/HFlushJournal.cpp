@@ -589,6 +589,7 @@ bool HFlushJournal::MoveTo(UniversalPath const& place) {
   mDatabase.GetResolvedPath().StdioPath().copy(reinterpret_cast<char*>(&block[kFolderAt]),
                                                kNameAgainAt - kFolderAt);
   bool isWritten = write(0);
+  NoteNumberOnDisk(*spare, mDatabase);  // former builds look for that
   for (std::uint32_t at = end; isWritten && at <= end + mTaken.size() * 16 / kBlock + 1; ++at)
     isWritten = write(at);
   Images moved;

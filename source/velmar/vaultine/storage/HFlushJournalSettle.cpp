@@ -395,7 +395,6 @@ Settling::Settling(HBFile& file, bool writes, bool insists)
       mSpare(SparePath(file, file.GetFileIdentifier())) {
   // Who left it may have been killed before it got its other name, or a copy with the same changes has that.
   if (mMissing != 0 && !HasWholeFlush(mSpare, mMissing)) mSpare = SparePath(file, mMissing);
-  if (!mSpare.Exists()) mSpare = FindSpare(file);
 }
 
 // Another database may have been written over the one that had them.
@@ -445,6 +444,7 @@ Error Settling::Run(HBLoggedOpening& logged) {
 
 // Refuses a database when what it lacks is in none of them.
 Error Settling::FindJournals() {
+  if (!mSpare.Exists()) mSpare = FindSpare(mFile);
   if (mWrites) SettleJointFlush(mSpare);
   mUsual = FindJournal(mFile);
   if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
@@ -495,8 +495,13 @@ Error Settling::CleanUp() const {
     if (error != 0) return error;
     Discard(mUsual);
   }
-  // Of a copy the original still needs it.
-  if (mMissing == 0 || ReadOwner(mSpare) == mFile.GetFileIdentifier()) static_cast<void>(DeleteSpare(mSpare));
+  // Of a copy the original still needs it, wherever that is now. The disk may have got another number.
+  File spare(mSpare);
+  std::uint64_t const numberOnDisk = mFile.GetIdentifierOnDisk();
+  bool const isOwn = spare.Open(File::kPermissionProbe) == 0 &&
+                     (ReadNumber(spare, kDatabaseAt) == mFile.GetFileIdentifier() ||
+                      (numberOnDisk != 0 && ReadNumber(spare, kOnDiskAt) == numberOnDisk));
+  if (isOwn) static_cast<void>(DeleteSpare(mSpare));
   return 0;
 }
 
