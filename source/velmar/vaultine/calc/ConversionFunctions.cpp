@@ -84,8 +84,7 @@ DBError Code(DBArguments const& a) {
   if (a[0].IsEmpty()) return 0;
   Text const& text = a.GetText(0);
   if (text.GetLength() > kMaxCoded) return kErrorOutsideLimits;
-  FixPt code;
-  code.SetPrecision(FixPt::kMaxPrecision);
+  FixPt code;  // whole numbers keep all their digits
   for (std::uint32_t i = text.GetLength(); i-- > 0;) {
     code *= FixPt(kGroup);
     code += FixPt(static_cast<int>(text[i]));
