@@ -183,6 +183,14 @@ TEST_F(StoredFormulasTest, NoNumberTimesAnotherIsZero) {
   EXPECT_EQ(Get(record, u"After"), "0");
 }
 
+TEST_F(StoredFormulasTest, WordsInANumberFieldAreNotValid) {
+  AddFields({{u"Check", kDataText, 0, 0, u"IsValid(Quantity) & IsValid(Price) & IsValid(Parts)"}});
+  AddRecord({{u"Quantity", u"some"}, {u"Price", u"5 each"}, {u"Parts", u""}});
+  DBRecordCursor record(*file, orders);
+  ASSERT_TRUE(record.GetNext());
+  EXPECT_EQ(Get(record, u"Check"), "011");
+}
+
 // Some hundred formulas drawn at random.
 TEST_F(StoredFormulasTest, GiveWhatTypedOnesGiveWhateverTheyAre) {
   AddRecord({{u"Customer", u"7 nails"}, {u"Quantity", u"-2.5"}, {u"Price", u"7"}, {u"Parts", u"4"}});

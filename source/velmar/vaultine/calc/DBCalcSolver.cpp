@@ -426,8 +426,7 @@ bool DBCalcSolver::Run(DBProgram const& formula, DBExpressionEnv const& env, Opt
         if (step.step == DBProgram::kEndError) {
           value.SetNumber(FixPt(code));
         } else {
-          value.SetBool(code == 0 &&
-                        (value.IsNumber() ? !value.GetNumber().IsNaN() : value.GetData(mFileUser).IsValid()));
+          value.SetBool(code == 0 && value.GetData(mFileUser).IsValid());
           mInputWasSeen = true;
         }
         mError = mSavedErrors.back();
