@@ -476,6 +476,24 @@ TEST_F(HostedCopyTest, NewsOvertakeAnAnswer) {
   EXPECT_EQ(value, 2u);
 }
 
+// One thread has compared all with the host, and then another one follows what was told before.
+TEST_F(HostedCopyTest, NewsThatAreFollowedLateBringBackNoDeletedRecord) {
+  Put(1, 1);
+  for (std::uint64_t const row : {2, 3}) {  // the list of records comes between
+    Put(row, 1);
+    std::uint64_t const number = host->copy.NoteTold();
+    Delete(row);
+    DBNotifyLists all;
+    all.allChanged = true;
+    host->copy.FollowRows(kTable, all, host->copy.NoteTold());
+    EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 1);
+    DBNotifyLists late;
+    late.Add(row, row, kCreated);
+    host->copy.FollowRows(kTable, late, number);
+    EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 1) << row;
+  }
+}
+
 // Records that come with the answer to something else are there for all, but not in the place of newer ones.
 TEST_F(HostedCopyTest, TakesWhatComesAlong) {
   for (std::uint32_t row = 1; row <= 40; ++row) Put(row, row);

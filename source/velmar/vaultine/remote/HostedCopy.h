@@ -113,6 +113,7 @@ public:
     std::vector<std::uint64_t> all;  // ascending
     std::vector<std::uint64_t> created;
     std::vector<std::uint64_t> deleted;
+    std::uint64_t told = kNow;  // see NoteTold; a list that was compared later has them
   };
   void FollowOwn(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number);
   // The host has built a kind of it since it came.
@@ -150,6 +151,7 @@ private:
     bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
     int timesAhead = 0;               // in turn they came by definitions that weren't here yet
     HeldRows gone;                    // of which he has said that they are deleted
+    std::uint64_t listed = 0;         // so much had been told when its list was compared with his last
     bool isRefreshed = false;         // its list is compared with his, and
     std::vector<std::uint64_t> come;  // these are newer than that
     std::uint64_t next = 0;           // whoever asks for this row walks on

@@ -207,6 +207,10 @@ Error HostedCopy::RefreshPlaces() {
 // Others keep the list itself: so it gets what it lacks and loses what is gone.
 Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences) {
   Place const place = PathOf(table, KMasterList);
+  {
+    std::lock_guard const lock(mMutex);
+    mTables[table].listed = mTold;
+  }
   if (!HasList(table)) return 0;
   DBRidList& all = mFile.GetMasterRecList(table);
   {

@@ -178,6 +178,7 @@ Error HostedCopy::TryToFollowRows(HBSerialKey<5> const& table, DBNotifyLists con
       ranges->ForEachRow([&](HBSerialKey<9> const& row) { all.insert(row.GetValue()); });
     if (all.empty()) return 0;
     Rows rows;
+    rows.told = number;
     rows.all.assign(all.begin(), all.end());
     news.created.ForEachRow([&](HBSerialKey<9> const& row) { rows.created.push_back(row.GetValue()); });
     news.deleted.ForEachRow([&](HBSerialKey<9> const& row) { rows.deleted.push_back(row.GetValue()); });
@@ -222,6 +223,7 @@ bool HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::
   if (isOfThisHost) {
     Table& known = mTables[table];
     for (std::uint64_t const row : rows.deleted) known.gone.Add(row, row);
+    if (rows.told <= known.listed) created.clear();  // some may have gone since, and nobody has told which
     std::erase_if(created, [&](std::uint64_t row) { return known.gone.FindEnd(row) != 0; });
     if (known.isRefreshed) known.come.insert(known.come.end(), created.begin(), created.end());
   }
