@@ -173,7 +173,9 @@ TEST_F(DBFileReferenceTest, OpensTheOtherFileAsSoonAsItMay) {
   Authorize();
   ASSERT_EQ(session.CloseFileUser(people), 0);
   std::shared_ptr<DBFileUser> found;
-  EXPECT_EQ(GetReferenced(found), 100);
+  DBError const closed = GetReferenced(found);
+  EXPECT_EQ(closed, 100);
+  EXPECT_EQ(closed.GetFileName(), u"Nowhere.jkd12");  // the first of its places
   session.SetAutoOpenMode(DBSession::kAutoOpenLocal);
   EXPECT_EQ(GetReferenced(found), 0);
 }

@@ -41,6 +41,9 @@ TEST_F(DBErrorTest, TellsWhyAFileDidNotOpen) {
   EXPECT_EQ(missing.GetFileErrorCode(), u"20402");
   EXPECT_EQ(missing.GetFileOpenErrorMessage(),
             u"\"Sales.jkd12\" could not be opened. You may not open it, or another program is using it.");
+  // The file that refers to it passes on why.
+  EXPECT_EQ(DBError(DBFileError(100, missing, path, {})).GetFileOpenErrorMessage(),
+            missing.GetFileOpenErrorMessage());
   EXPECT_EQ(DBError(DBFileError(802, -1, UniversalPath(u"/data/Old/"), {})).GetFileName(), u"Old");
   EXPECT_EQ(DBError(DBFileError(802, -1, path, {})).GetFileErrorCode(), u"4294967295");
   EXPECT_EQ(DBError(802).GetFileName(), u"?");
@@ -52,8 +55,9 @@ TEST_F(DBErrorTest, TellsWhyAFileDidNotOpen) {
       u"missing: /logs/");
 
   unistring const unexpected = DBError(DBFileError(802, 8503, path, {})).GetFileOpenErrorMessage();
-  for (int const code : {806,  809,  812,  8500, 8501, 8502, 8504,  8505,  8506,  8507,  8508,  8509,
-                         8510, 8511, 8512, 8513, 8514, 8550, 20404, 20406, 20407, 20410, 20414, 20602}) {
+  for (int const code :
+       {806,  809,  812,  8500, 8501,  8502,  8504,  8505,  8506,  8507,  8508, 8509, 8510, 8511,
+        8512, 8513, 8514, 8550, 20404, 20406, 20407, 20410, 20414, 20602, 100,  212,  805,  807}) {
     unistring const message = DBError(DBFileError(802, code, path, {})).GetFileOpenErrorMessage();
     EXPECT_GT(message.size(), 40u) << code;
     EXPECT_NE(message, unexpected) << code;

@@ -116,6 +116,7 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
     if (error != 0) fileUser.reset();
     return error;
   }
+  UniversalPath const first = paths.front();
   DBSession::AutoOpenMode const mode = mSession.GetAutoOpenMode();
   if (!open || mode == DBSession::kAutoOpenRestoring) return kErrorFileClosed;
   std::erase_if(paths, [&](UniversalPath const& path) {
@@ -135,9 +136,8 @@ DBError DBFileUser::FindReferencedFile(HBSerialKey<7> const& key, std::shared_pt
   fileUser.reset();
   if (error == kErrorNotAuthorized) return error;
   // What went wrong with which file goes along.
-  return answer == kErrorFileClosed && !paths.empty()
-             ? DBError(DBFileError(kErrorFileClosed, error, paths.front(), paths.front().GetName()))
-             : answer;
+  return answer == kErrorFileClosed ? DBError(DBFileError(kErrorFileClosed, error, first, first.GetName()))
+                                    : answer;
 }
 
 // Its cached formulas and fields go first: some belong to the other files.

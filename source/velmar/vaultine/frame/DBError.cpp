@@ -38,10 +38,11 @@ constexpr CodeText kErrorTexts[] = {
 
 // Why a file did not open.
 constexpr CodeText kOpenReasons[] = {
-    {806, 1215},   {809, 1221},   {812, 1218},   {8500, 1492},  {8501, 1493},  {8502, 1494},  {8504, 1495},
-    {8505, 1496},  {8506, 1497},  {8507, 1498},  {8508, 1499},  {8509, 1500},  {8510, 1501},  {8511, 1502},
-    {8512, 1503},  {8513, 1504},  {8514, 1281},  {8550, 1282},  {20402, 1210}, {20404, 1211}, {20405, 1220},
-    {20406, 1214}, {20407, 1213}, {20410, 1216}, {20414, 1217}, {20602, 1219},
+    {806, 1215},   {809, 1221},   {812, 1218},   {8500, 1492},  {8501, 1493},  {8502, 1494},
+    {8504, 1495},  {8505, 1496},  {8506, 1497},  {8507, 1498},  {8508, 1499},  {8509, 1500},
+    {8510, 1501},  {8511, 1502},  {8512, 1503},  {8513, 1504},  {8514, 1281},  {8550, 1282},
+    {20402, 1210}, {20404, 1211}, {20405, 1220}, {20406, 1214}, {20407, 1213}, {20410, 1216},
+    {20414, 1217}, {20602, 1219}, {100, 1223},   {212, 1224},   {805, 1225},   {807, 1498},
 };
 
 DBFileError const* FileErrorOf(Error const& error) noexcept {
@@ -108,7 +109,10 @@ unistring DBError::GetFileErrorCode() const {
 
 unistring DBError::GetFileOpenErrorMessage() const {
   DBFileError const* const detail = FileErrorOf(*this);
-  int const code = detail ? detail->GetFileError().GetCode() : 0;
+  Error const cause = detail ? detail->GetFileError() : Error();
+  // That of a file which another one refers to.
+  if (FileErrorOf(cause)) return DBError(cause).GetFileOpenErrorMessage();
+  int const code = detail && cause == 0 ? GetCode() : cause.GetCode();
   bool const lacksLog = code == kErrorDoesNotExist && !detail->GetMiscString().empty();
   unistring const reason =
       lacksLog ? Unicode::ParamText(GetMessageText(1222), {detail->GetMiscString(), {}, {}, {}})
