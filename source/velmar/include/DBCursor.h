@@ -151,6 +151,7 @@ public:
                           bool validate = true) = 0;
   // A new row, behind its own in the set or at the end, with the values of a source of the same table but for what fields enter themselves.
   // Formulas leave what the source has there, unless they replace it, or make a key by Get(UUID): each row has another one.
+  // From a source in another table or file it gets no values: they are put there one by one.
   virtual DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr,
                          bool atEnd = false) = 0;
   // From its row on, in the order of the set.

@@ -15,7 +15,7 @@ class DBFileRefCatalog;
 
 // Another source of data by name: a file, which is looked for at several places, or an external source.
 // Tables and value lists of a file name others by the keys of these. A file lets in those that DBAuthFileCatalog::AddAuthorization has
-// named, and is opened by itself when DBSession::SetAutoOpenMode allows it.
+// named, and is opened by itself, with the login of the file that refers to it, when DBSession::SetAutoOpenMode allows it.
 class VELMAR_EXPORT DBFileReference : public DBCatalogMember {
 public:
   // What an external source asks for. Name and password are formulas; they are stored so that a look at the

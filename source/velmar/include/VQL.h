@@ -42,7 +42,7 @@ namespace VQL {
 // the same session, when one is named; 100: it isn't open.
 VELMAR_EXPORT DBError ExecuteFileSQL(DBExpressionEnv const* env, Text const& sql, Text const& fileName,
                                      DBDataVect const& parameters, DBRowVect& rows);
-// The same as one text.
+// The same as one text. Tabs and line breaks within values stay as they are, so exports are made of the rows.
 VELMAR_EXPORT DBError ExecuteFileSQLTextResult(DBExpressionEnv const* env, Text const& sql,
                                                Text const& fileName, DBDataVect const& parameters,
                                                DBData& result, std::uint16_t fieldSeparator,
