@@ -1003,21 +1003,27 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
 
 // Somebody puts back what he has copied from the open file one day before it was killed.
 TEST(HBFileCrashTest, EndsNoFlushOfLaterInACopy) {
-  TestFolder const folder;
-  UniversalPath const path = folder.Get("copied.jkd12");
-  std::string const name = path.StdioPath();
-  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
-                             [&](HBFile& file) {
-                               if (file.Flush() != 0) return 2;
-                               std::filesystem::copy_file(name, name + ".copy");
-                               HBPosition root(&file, KNull);
-                               TakeStep(root, 401);
-                               return file.Close() == 0 ? 0 : 3;
-                             }),
-            0);
-  ASSERT_EQ(TakeStepsInChild(path, 402, 1200, DieAmidAFlushElsewhere), 42);
-  std::filesystem::copy_file(name + ".copy", name, std::filesystem::copy_options::overwrite_existing);
-  EXPECT_EQ(CheckInChild(path, 400), 0);
+  for (bool const isOfFormerBuild : {false, true}) {
+    SCOPED_TRACE(isOfFormerBuild);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("copied.jkd12");
+    std::string const name = path.StdioPath();
+    ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                               [&](HBFile& file) {
+                                 if (file.Flush() != 0) return 2;
+                                 std::filesystem::copy_file(name, name + ".copy");
+                                 HBPosition root(&file, KNull);
+                                 TakeStep(root, 401);
+                                 return file.Close() == 0 ? 0 : 3;
+                               }),
+              0);
+    ASSERT_EQ(TakeStepsInChild(path, 402, 1200, DieAmidAFlushElsewhere), 42);
+    // Its journal knew the last close alone.
+    if (isOfFormerBuild)
+      Blank(FlushJournalFile::SparePath(File(path)).StdioPath(), FlushJournalFile::kRestAt, 16);
+    std::filesystem::copy_file(name + ".copy", name, std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(CheckInChild(path, 400), 0);
+  }
 }
 
 // Somebody gives a killed file the name of another one, whose journal still lies there. Both may be copies of a third, with

@@ -32,7 +32,8 @@ namespace Velmar::FlushJournalFile {
 //     20  the block where their table begins
 //     24  the database's last change
 //     32  check sum of the table
-//     40  the newest change that the database held before the flush
+//     40  the newest change that the database held before the flush; in the first one of an opening that of its last
+//         clean close
 //     48  the system's number for the database, which stays when it is renamed
 //     56  the opening under which the database's changes are logged, 0 when they are not
 //     64  number of the flush, which counts in a logged database,

@@ -500,6 +500,7 @@ void HFlushJournal::Begin(std::uint32_t length, std::uint64_t scn, std::uint64_t
   mSCN = scn;
   mIsDiskFull = false;
   mFlush = number;
+  if (mNewestPage == 0) mNewest = ReadNumber(mDatabase, HBFileHeader::kSCNAt);  // for former builds
   mWorks = IsReady();
   // What the log has since the last flush leads to the journal where it is.
   bool const isInLog =

@@ -134,10 +134,12 @@ Error FindOutIfItFits(HBFile const& file, File const& journal, Broken& broken) {
   if (Error const error = file.Read(block, 24, HBFileHeader::kSCNAt, count); error != 0)
     return error == kErrorEndOfFile ? Error(0) : error;
   std::uint64_t const noted = ReadNumber(journal, kNotedAt);
-  // Until the first flush behind a pause that is the last close.
-  bool const isIt = broken.opening != 0
-                        ? broken.opening == GetBig64(block + 8)
-                        : noted == 0 || noted == GetBig64(block + 16) || noted == GetBig64(block);
+  std::uint64_t const closed = GetBig64(block);
+  // Until the first flush behind a pause that is the last close. Former builds note none, but until their first flush has
+  // ended they know the last close.
+  bool const isIt = broken.opening != 0 ? broken.opening == GetBig64(block + 8)
+                    : noted != 0        ? noted == GetBig64(block + 16) || noted == closed
+                                 : broken.newestPage != 0 || broken.newest == 0 || broken.newest == closed;
   if (!isIt) return 0;
   std::uint32_t const pages = CountPages(file);
   std::uint32_t const page = broken.newestPage;
