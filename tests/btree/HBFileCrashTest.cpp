@@ -273,19 +273,20 @@ void ExpectToMissItsJournal(UniversalPath const& path) {
   ASSERT_TRUE(journal.seekp(5000).put(byte).flush());
 }
 
+// The last page has been written by then, and no other.
+struct KillAtTheRoot : FileWatcher {
+  int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+    constexpr std::int64_t kRoot = 4096;
+    if (operation == kWrite && offset == kRoot &&
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).extension() == ".jkd12")
+      ::raise(SIGKILL);
+    return 0;
+  }
+  void After(Operation, int) override {}
+};
+
 TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
-  struct Watch : FileWatcher {
-    // The last page has been written by then, and no other.
-    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
-      constexpr std::int64_t kRoot = 4096;
-      if (operation == kWrite && offset == kRoot &&
-          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).extension() ==
-              ".jkd12")
-        ::raise(SIGKILL);
-      return 0;
-    }
-    void After(Operation, int) override {}
-  } watch;
+  KillAtTheRoot watch;
   TestFolder const folder;
   UniversalPath const path = folder.Get("half.jkd12");
   ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
@@ -309,6 +310,39 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
     EXPECT_TRUE(ReadFile(path) == content);
   }
   EXPECT_EQ(CheckInChild(path, 800), 0);
+}
+
+// Somebody takes it to another machine, or puts it where one lies that was killed between two flushes.
+TEST(HBFileCrashTest, HalfAFlushWithoutItsJournalIsNotTakenForAWholeOne) {
+  KillAtTheRoot watch;
+  TestFolder const folder;
+  TestFolder const elsewhere;
+  UniversalPath const path = folder.Get("half.jkd12");
+  UniversalPath const other = elsewhere.Get("other.jkd12");
+  UniversalPath const alone = elsewhere.Get("alone.jkd12");
+  UniversalPath const between = elsewhere.Get("between.jkd12");
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  ASSERT_EQ(TakeStepsInChild(path, 401, 800,
+                             [&](HBFile& file) {
+                               if (file.Flush() != 0) return 3;
+                               std::filesystem::copy_file(path.StdioPath(), between.StdioPath());
+                               HBPosition root(&file, KNull);
+                               for (std::uint32_t step = 801; step <= 1200; ++step) TakeStep(root, step);
+                               FileWatcher::sWatcher = &watch;
+                               return file.Flush() == 0 ? 3 : 4;
+                             }),
+            -1);
+  ASSERT_EQ(
+      TakeStepsInChild(other, 1, 400, [](HBFile& file) { return ::_exit(file.Flush() == 0 ? 42 : 2), 3; }),
+      42);
+  for (UniversalPath const& copy : {alone, other}) {
+    SCOPED_TRACE(copy.StdioPath());
+    std::ofstream(copy.StdioPath(), std::ios::binary) << ReadFile(path);
+    EXPECT_EQ(RunInChild([&] { return HBFile(copy).Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
+  }
+  EXPECT_EQ(CheckInChild(between, 800), 0);
+  EXPECT_EQ(CheckInChild(path, 1200), 0);
+  EXPECT_EQ(CheckInChild(path, 1200), 0);  // nor does it ask for the journal once that is gone
 }
 
 // 400 steps are on the disk then, and 100 more in memory alone.

@@ -1592,6 +1592,29 @@ TEST_F(TranLogThreadsTest, ACopyWithItsJournalOpensAfterItsOriginal) {
     EXPECT_NE(left.path().extension(), ".flush") << left.path();
 }
 
+// Its log has failed, and its process is killed amid a later flush. On another disk both files have other numbers.
+TEST_F(TranLogThreadsTest, AFileWhoseLogIsOverMovesWithItsJournal) {
+  namespace fs = std::filesystem;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, 10)) return 3;
+              fs::remove_all(mFolder.GetPath() + "/log");
+              if (!PutAndHarden(file, 20)) return 4;
+              WriteWatcher const watcher([](std::string const& path, std::int64_t offset) {
+                if (path.ends_with(".jkd12") && offset == 4096) ::raise(SIGKILL);
+                return 0;
+              });
+              return PutAndHarden(file, 40) ? 5 : 6;
+            }),
+            -1);
+  for (std::string const& name : {mPath.StdioPath(), mPath.StdioPath() + ".flush"}) {
+    fs::copy_file(name, name + ".moved");
+    fs::rename(name + ".moved", name);
+  }
+  ExpectWhole(40);
+}
+
 // An administrator copies the database of somebody else, whose program was killed.
 TEST_F(TranLogThreadsTest, ACopyOfAnotherAccountFindsItsLog) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can be two people";

@@ -566,13 +566,20 @@ bool HasMark(File const& database, unsigned char wanted) {
 }  // namespace
 
 bool NeedsJournal(File const& database) {
-  return ReadOpening(database) != 0 && HasMark(database, HBFileHeader::kNeedsJournal);
+  return HasMark(database, HBFileHeader::kNeedsJournal) &&
+         (ReadOpening(database) != 0 || ReadNumber(database, HBFileHeader::kNumberAt) != 0);
 }
 
 Error SetNeedsJournal(File& database, bool needs) {
   unsigned char const mark = needs ? HBFileHeader::kNeedsJournal : 0;
   std::uint32_t written = 0;
   return database.File::Write(&mark, 1, HBFileHeader::kNeedsJournalAt, written);
+}
+
+bool MarkFlush(File& database) {
+  if (HasMark(database, HBFileHeader::kUnfinished)) return false;
+  static_cast<void>(SetNeedsJournal(database, true));  // the next opening ends the flush in any case
+  return true;
 }
 
 std::uint64_t ReadMissingFlush(File const& database) {
@@ -592,24 +599,26 @@ Error SetMissingFlush(File& database, std::uint64_t check) {
 bool IsNeededJournal(UniversalPath const& path, File const& database) {
   File journal(path);
   Head head;
-  return journal.Open(File::kPermissionProbe) == 0 && ReadHead(journal, head) == 0 &&
-         (head.opening == ReadOpening(database) ||
-          (head.opening == 0 && head.database == database.GetFileIdentifier()));
+  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0) return false;
+  std::uint64_t const number = ReadNumber(database, HBFileHeader::kNumberAt);
+  if (number != 0 && ReadNumber(journal, kNotedAt) == number) return true;
+  std::uint64_t const opening = ReadOpening(database);  // which the file may still name when its log is over
+  return opening != 0 &&
+         (head.opening == opening || (head.opening == 0 && head.database == database.GetFileIdentifier()));
 }
 
 bool FollowCopy(File const& database) {
   HBTranLog* const log = HBTranLog::sLog;
   UniversalPath const wanted = JournalPath(database);
-  UniversalPath const former = log ? log->FindFormerPlace(database) : UniversalPath();
+  UniversalPath const former =
+      log && ReadOpening(database) != 0 ? log->FindFormerPlace(database) : UniversalPath();
   for (UniversalPath const& place : {wanted, former}) {
     if (!place.IsValid()) continue;
     Error const found = Directory(place).ProcessFiles(
         [&](UniversalPath const& path) {
           File journal(path);
-          Head head;
-          if (!path.GetExtension().CaseInsensitiveEqual(u"flush") ||
-              journal.Open(File::kPermissionRead) != 0 || ReadHead(journal, head) != 0 ||
-              head.opening != ReadOpening(database) || !WasMadeAfterChangesOf(path, database))
+          if (!path.GetExtension().CaseInsensitiveEqual(u"flush") || !IsNeededJournal(path, database) ||
+              journal.Open(File::kPermissionRead) != 0 || !WasMadeAfterChangesOf(path, database))
             return Error();
           File copy(MakeCopyPath(wanted));
           MakeWay(wanted, database.GetFileIdentifier());

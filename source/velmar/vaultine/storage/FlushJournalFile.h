@@ -160,10 +160,12 @@ void TakeFormer(File const& journal, Head& head);                            // 
 // one takes it for its own.
 std::uint64_t ReadMissingFlush(File const& database);
 Error SetMissingFlush(File& database, std::uint64_t check);
-// Whether commits were logged that a database lacks, and are found by its last opening's journal alone,
+// Whether a database lacks what its last opening's journal alone leads to: commits that were logged, or half a flush,
 bool NeedsJournal(File const& database);
 Error SetNeedsJournal(File& database, bool needs);
-// and whether that lies there, or one that says that they have come into the database.
+// as a flush begins to write pages there. False for one that is still being made, and is marked as that;
+bool MarkFlush(File& database);
+// and whether that lies there, or one that says that all has come into the database.
 bool IsNeededJournal(UniversalPath const& path, File const& database);
 // A database that was moved to another disk or copied after its process was killed gets a copy of what lies
 // where the log knows it to have been. False without any, or when somebody has written since the copy began.

@@ -113,6 +113,11 @@ public:
   bool TakeBackCommit();
   bool FindPlace();  // before it commits: the usual one, or one on another disk
   bool IsElsewhere() const noexcept { return mSpare != nullptr; }
+  // Whether this alone has what the database lacks while a committed flush writes its pages.
+  bool HasFlushAlone() const {
+    std::shared_lock const lock(mMutex);
+    return mWorks && mTableBlocks != 0 && !mSpare && mOpening == 0;
+  }
   void PutBack();
   // The flush was put back for want of room, here or for another one of its step. Until all of them have room
   // the file gets nothing more.
