@@ -63,13 +63,12 @@ int ResultRows::Arrange(std::vector<std::size_t> const& rows) {
 }
 
 void ResultRows::Keep(std::size_t begin, std::size_t end) {
-  auto const first = mValues.begin();
   auto const place = [&](std::size_t row) {
     std::size_t const inMemory = row > mStoredCount ? row - mStoredCount : 0;
-    return first + static_cast<std::ptrdiff_t>(inMemory * mColumns);
+    return mValues.begin() + static_cast<std::ptrdiff_t>(inMemory * mColumns);
   };
   mValues.erase(place(end), mValues.end());
-  mValues.erase(first, place(begin));
+  mValues.erase(mValues.begin(), place(begin));
   mCount = mColumns == 0 ? 0 : mValues.size() / mColumns;
   std::size_t const skipped = std::min(begin, mStoredCount);
   mStoredCount = std::min(end, mStoredCount) - skipped;
