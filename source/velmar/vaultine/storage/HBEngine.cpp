@@ -102,7 +102,8 @@ void HBEngine::FlushAtExit() {
 
 namespace {
 thread_local bool tKeepsFlushesOff = false;
-}
+int sParent = 0;
+}  // namespace
 
 // As soon as the library loads: a program may hold locks of its own at its forks, and calls the engine under them. So it has them before this
 // takes the engine's.
@@ -133,15 +134,18 @@ void HBEngine::NoteFork() noexcept {
   ForkLock::ReleaseAll();
   HCacheMgr::ForgetFlushLock();  // whoever has it isn't here
   HJointFiles::NoteFork();
+  sParent = ::getppid();
   if (sEngine) sEngine->mIsForked = sEngine->mIsIdleCopy = true;
 }
 
-// One that has ended keeps its number until somebody has awaited it, but has no file any more.
+// One that has ended keeps its number until somebody has awaited it, but has no file any more. Its children have another parent a moment
+// before that, and may go on as soon as they see it.
 static bool IsRunning(int process) noexcept {
+  constexpr int kLongestEnd = 1000;  // milliseconds
   int const handle = static_cast<int>(::syscall(SYS_pidfd_open, process, 0));
   if (handle < 0) return ::kill(process, 0) == 0 || errno == EPERM;
   pollfd end{handle, POLLIN, 0};
-  bool const hasEnded = ::poll(&end, 1, 0) > 0;
+  bool const hasEnded = ::poll(&end, 1, process == sParent && ::getppid() != process ? kLongestEnd : 0) > 0;
   ::close(handle);
   return !hasEnded;
 }
