@@ -72,6 +72,7 @@ public:
   std::function<void()> beforeAnswer;  // while a place is on its way
   std::atomic<bool> isLocked{false};   // every place, by somebody who edits
   Error lost;
+  Error lostComparing;  // the counts of records
 
 private:
   Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,
@@ -122,7 +123,7 @@ private:
       if (!(before == now) || !HBPosition(root).NodeExists(record)) different.Put(record, nullptr, 0);
     }
     if (beforeAnswer) beforeAnswer();
-    return 0;
+    return lostComparing;
   }
   std::uint32_t CountEdits() override { return 0; }
   void Lost(Error const& error) override { SetLossReason(error.GetCode()); }
@@ -622,6 +623,20 @@ TEST_F(HostedCopyTest, WhatIsStillRightStaysWhenTheHostIsBack) {
   EXPECT_EQ(Get(kRows + 1), 2u);
   EXPECT_FALSE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(200)));
   EXPECT_TRUE(host->GetMasterRecList(kTable).IsSet(HBSerialKey<9>(kRows + 1)));
+}
+
+// It is lost again before all is compared.
+TEST_F(HostedCopyTest, NewRecordsComeWhenTheHostIsBackAtLast) {
+  for (std::uint32_t row = 1; row <= 3; ++row) Put(row, row);
+  HBKey<10> items;
+  items.Concat(kTable, KItems);
+  host->copy.SupplyRows(items, 1, SIZE_MAX);
+  Put(4, 4);
+  host->lostComparing = kErrorHostLost;
+  ASSERT_EQ(host->copy.CompareWithHost(), kErrorHostLost);
+  host->lostComparing = 0;
+  ASSERT_EQ(host->copy.CompareWithHost(), 0);
+  EXPECT_EQ(Get(4), 4u);
 }
 
 // A kill has taken back what a host had told last, and somebody follows that when the next one is there already.

@@ -104,9 +104,11 @@ Error HostedCopy::CompareWithHost(bool keepsRecords, FindLast const& findLast) {
     if (findLast && HasList(table)) former.Copy(mFile.GetMasterRecList(table));
     Error error;
     if (keepsRecords) error = RefreshList(table, differences);
-    if (keepsRecords && error == 0) error = CompareRecords(table, differences);
     if (error != 0) return error;
+    Error const compared = haveGone ? Error() : CompareRecords(table, differences);
+    // Even if he is lost again: the next comparison finds the new ones in the list, and takes them for known.
     error = TryToFollowRows(table, differences);
+    if (compared != 0) return compared;
     if (error != 0 && error != kErrorAccessDenied) return error;  // all is compared with the next host
     ForgetIndexes(table);
     mFile.GetTableChanges(table).CountCommit();  // lists of values may have come without any record
