@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <functional>
 #include <latch>
+#include <list>
 #include <string>
 
 #include "../peers/BadNetwork.h"
@@ -128,10 +129,11 @@ TEST(RCBindingThreadsTest, LooksAfterItsPeersWithoutMemory) {
 #endif
 
 TEST(RCBindingThreadsTest, MachinesWithoutIPv6CanBeHosts) {
+  std::list<TestProcess> hosts;  // forked before there are threads here
   for (RCNetworkStack::Listening const listening :
        {RCNetworkStack::kListensPlainly, RCNetworkStack::kListensEncrypted}) {
     for (bool const isSwitchedOff : {true, false}) {  // the ORB keeps the addresses that it has once found
-      TestProcess const host([=](TestProcess::Numbers const& test) {
+      hosts.emplace_back([=](TestProcess::Numbers const& test) {
         if (isSwitchedOff) {
           gHasNoIPv6Addresses = true;
         } else {
@@ -141,10 +143,10 @@ TEST(RCBindingThreadsTest, MachinesWithoutIPv6CanBeHosts) {
         test.Tell(RCNetworkStack::GetListeningPort());
         test.Read();
       });
-      TestNetwork network(true);
-      EXPECT_EQ(Ping(network.Bind(host.Read())), 0);
     }
   }
+  TestNetwork network(true);
+  for (TestProcess const& host : hosts) EXPECT_EQ(Ping(network.Bind(host.Read())), 0);
 }
 
 TEST(RCBindingThreadsTest, GivesTheConnectionThatThereIs) {
