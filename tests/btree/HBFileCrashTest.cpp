@@ -107,6 +107,11 @@ int TakeStepsInChild(UniversalPath const& path, std::uint32_t first, std::uint32
   });
 }
 
+// Closed, with the first steps.
+int CreateInChild(UniversalPath const& path, std::uint32_t last) {
+  return TakeStepsInChild(path, 1, last, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; });
+}
+
 // The file has the first steps then. Something happens in the flush that is to bring the others there.
 template <class Fail>
 int FailInAFlush(UniversalPath const& path, std::uint32_t flushed, std::uint32_t last, Fail const& fail) {
@@ -289,7 +294,7 @@ TEST(HBFileCrashTest, HalfAFlushWhoseJournalIsSpoiltIsNotTakenForNone) {
   KillAtTheRoot watch;
   TestFolder const folder;
   UniversalPath const path = folder.Get("half.jkd12");
-  ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  ASSERT_EQ(CreateInChild(path, 400), 0);
   UniversalPath const backup = folder.Get("backup.jkd12");
   std::filesystem::copy_file(path.StdioPath(), backup.StdioPath());
   ASSERT_EQ(TakeStepsInChild(path, 401, 800,
@@ -321,7 +326,7 @@ TEST(HBFileCrashTest, HalfAFlushWithoutItsJournalIsNotTakenForAWholeOne) {
   UniversalPath const other = elsewhere.Get("other.jkd12");
   UniversalPath const alone = elsewhere.Get("alone.jkd12");
   UniversalPath const between = elsewhere.Get("between.jkd12");
-  ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  ASSERT_EQ(CreateInChild(path, 400), 0);
   ASSERT_EQ(TakeStepsInChild(path, 401, 800,
                              [&](HBFile& file) {
                                if (file.Flush() != 0) return 3;
@@ -549,7 +554,7 @@ TEST(HBFileCrashTest, KeepsFilesThatAnOlderBuildHasClosed) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("old.jkd12");
   std::string const former = folder.Get("former.jkd12").StdioPath();
-  ASSERT_EQ(TakeStepsInChild(path, 1, kBefore, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  ASSERT_EQ(CreateInChild(path, kBefore), 0);
   std::fstream(path.StdioPath(), std::ios::in | std::ios::out | std::ios::binary)
       .seekp(2048)
       .write("\xA1\xA8\0\0\0\0\0\0\0\0", 10);
@@ -985,7 +990,7 @@ TEST(HBFileCrashTest, AFlushElsewhereStaysThatOfARenamedFile) {
     UniversalPath const path = folder.Get("sales.jkd12");
     UniversalPath const renamed = folder.Get("renamed.jkd12");
     UniversalPath const copy = folder.Get("copy.jkd12");
-    ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+    ASSERT_EQ(CreateInChild(path, 400), 0);
     if (isOfFormerBuild) std::filesystem::copy_file(path.StdioPath(), copy.StdioPath());
     ASSERT_EQ(TakeStepsInChild(path, 401, 800, DieAmidAFlushElsewhere), 42);
     std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
@@ -1013,8 +1018,7 @@ TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasRestoredSince) {
     auto const work = [&](std::uint32_t first, std::uint32_t last, auto const& end) {
       return TakeStepsInChild(path, first, last, end);
     };
-    auto const close = [](HBFile& file) { return file.Close() == 0 ? 0 : 2; };
-    ASSERT_EQ(work(1, 400, close), 0);
+    ASSERT_EQ(CreateInChild(path, 400), 0);
     std::filesystem::copy_file(name, name + ".backup");
     ASSERT_EQ(work(401, 1200, DieAmidAFlushElsewhere), 42);
     if (isMountedAnew) MountAnew(path);
@@ -1068,7 +1072,7 @@ TEST(HBFileCrashTest, EndsNoFlushOfTheFileWhoseNameItHasGot) {
     TestFolder const folder;
     UniversalPath const path = folder.Get("other.jkd12");
     UniversalPath const own = folder.Get("own.jkd12");
-    ASSERT_EQ(TakeStepsInChild(path, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+    ASSERT_EQ(CreateInChild(path, 400), 0);
     if (areCopies) std::filesystem::copy_file(path.StdioPath(), own.StdioPath());
     ASSERT_EQ(TakeStepsInChild(path, 2, 1,
                                [](HBFile& file) {
@@ -1149,7 +1153,7 @@ TEST(HBFileCrashTest, NobodyLooksThroughLogsForAFileThatHadNone) {
 TEST(HBFileCrashTest, EndsNoFlushOfAFileThatWasMadeAtTheSameTime) {
   TestFolder const folder;
   UniversalPath const model = folder.Get("model.jkd12");
-  ASSERT_EQ(TakeStepsInChild(model, 1, 400, [](HBFile& file) { return file.Close() == 0 ? 0 : 2; }), 0);
+  ASSERT_EQ(CreateInChild(model, 400), 0);
   UniversalPath one;
   UniversalPath other;
   auto const make = [&](UniversalPath& path, std::string const& name) {

@@ -441,6 +441,12 @@ protected:
     }
   }
 
+  // Nothing of it is flushed by itself.
+  static void BeginList(Worker& worker, bool isLogged) {
+    worker.Start(isLogged);
+    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
+    worker.Create("List.jkd12");
+  }
   static void MakeList(Worker& worker, bool isLogged) {
     worker.Start(isLogged);
     worker.Create("List.jkd12");
@@ -496,9 +502,7 @@ protected:
   }
   // What they have in common is in memory alone.
   static void ChangeBoth(Worker& worker, std::shared_ptr<DBFileUser>& list) {
-    worker.Start(false);
-    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-    worker.Create("List.jkd12");
+    BeginList(worker, false);
     list = std::move(worker.file);
     worker.Create("Other.jkd12");
     worker.Expect(list->GetMainFile()->Flush() == 0 && worker.file->GetMainFile()->Flush() == 0,
@@ -626,9 +630,7 @@ TEST_F(ForkedProcessesTest, ADaemonGoesOnWhenTheEndOfItsParentBreaksAFlushOff) {
       EXPECT_EQ(RunDaemon(
                     own.GetPath(),
                     [&](Worker& worker) {
-                      worker.Start(isLogged);
-                      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                      worker.Create("List.jkd12");
+                      BeginList(worker, isLogged);
                       if (wasThere) {
                         FillCache(worker.file->GetMainFile());
                         worker.file.reset();
@@ -738,9 +740,7 @@ TEST_F(ForkedProcessesTest, ADaemonThatIsKilledAmidItsFirstFlushLeavesAllOfItOrN
     EXPECT_EQ(RunDaemon(
                   own.GetPath(),
                   [&](Worker& worker) {
-                    worker.Start(false);
-                    HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                    worker.Create("List.jkd12");
+                    BeginList(worker, false);
                     put(worker, 'a', 1);
                     worker.Expect(worker.file->GetMainFile()->Flush() == 0, "can't flush");
                     put(worker, 'b', kStep);
@@ -786,9 +786,7 @@ TEST_F(ForkedProcessesTest, ADaemonDoesNotReadAllOfAFileBeforeItsFirstCommit) {
   EXPECT_EQ(RunDaemon(
                 folder.GetPath(),
                 [](Worker& worker) {
-                  worker.Start(false);
-                  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                  worker.Create("List.jkd12");
+                  BeginList(worker, false);
                   FillCache(worker.file->GetMainFile());
                   worker.file.reset();
                   worker.Open(worker.PathOf("List.jkd12"));
@@ -1162,9 +1160,7 @@ TEST_F(ForkedProcessesTest, WhoCommitsElsewhereLeavesTheFilesToItsParent) {
     board.isDone = 0;
     pid_t const parent = StartProcess([&] {
       auto worker = std::make_unique<Worker>(own.GetPath());
-      worker->Start(isLogged);
-      HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);  // nor does a thread have a lock when it forks
-      worker->Create("List.jkd12");
+      BeginList(*worker, isLogged);  // nor does a thread have a lock when it forks
       auto const add = [&] {
         for (int i = 0; i < kRecords; ++i) worker->Expect(worker->Add(i) == 0, "can't add");
       };
@@ -1239,9 +1235,7 @@ TEST_F(ForkedProcessesTest, ADaemonClosesWhatItsParentHasChanged) {
   EXPECT_EQ(RunDaemon(
                 folder.GetPath(),
                 [](Worker& worker) {
-                  worker.Start(false);
-                  HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(600);
-                  worker.Create("List.jkd12");
+                  BeginList(worker, false);
                   worker.Expect(worker.Add(1) == 0, "can't add");
                 },
                 [](std::unique_ptr<Worker>&) { ::_exit(0); }, [](Worker& worker) { worker.file.reset(); }),
