@@ -15,6 +15,7 @@ extern "C" char const* __lsan_default_suppressions() {
 extern "C" [[gnu::visibility("default")]] char const* __tsan_default_suppressions();
 extern "C" char const* __tsan_default_suppressions() {
   return "race:CRYPTO_THREAD_lock_free\n"  // of OpenSSL's end with threads of the ORB, whose own end the sanitizer doesn't see
+         "race:libcrypto.so\n"  // of the ORB's threads, when an encrypted line ends while another one sends there: both use its buffer
          "race:libmaodbc.so\n";  // connections of a driver share his environment, where each writes that there is no error yet
 }
 
