@@ -492,6 +492,8 @@ TEST_F(HostedCopyTest, NewsThatAreFollowedLateBringBackNoDeletedRecord) {
     late.Add(row, row, kCreated);
     host->copy.FollowRows(kTable, late, number);
     EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 1) << row;
+    host->copy.FollowOwn(kTable, {{row}, {row}, {}}, number);  // its maker has his answer only now
+    EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 1) << row;
   }
 }
 

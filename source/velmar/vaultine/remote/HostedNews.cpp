@@ -210,6 +210,15 @@ void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows, std::u
   ForgetIndexes(table);
   mFile.GetTableChanges(table).CountCommit();
   mFile.TouchRecordStamp();
+  {
+    std::lock_guard const lock(mMutex);
+    if (rows.created.empty() || mTables[table].listed < number) return;
+  }
+  // The list was compared with the host's meanwhile, perhaps because others have deleted them already: that isn't told again.
+  DBNotifyLists differences;
+  Error error = RefreshList(table, differences);
+  if (error == 0) error = TryToFollowRows(table, differences);
+  if (error != 0) mHost.Lost(error);
 }
 
 // News of several calls may overtake each other. But no record has the number of one that is gone, unless the next host has begun with
