@@ -2,6 +2,7 @@
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <cerrno>
 #include <cstring>
 #include <fstream>
 #include <sstream>
@@ -10,6 +11,7 @@
 #include "TestPeers.h"
 #include "network/orb/ORBInternals.h"
 #include "network/orb/RCTimeLimit.h"
+#include "network/orb/RCTransport.h"
 
 namespace Velmar {
 
@@ -94,6 +96,26 @@ TEST(RCCallsThreadsTest, EndWithTheirConnection) {
     EXPECT_FALSE(connection->IsConnected());
     EXPECT_EQ(Ping(connection), kErrorHostLost);
   }
+}
+
+// Whatever their thread has done before: a file that another process has open is answered with EAGAIN, too.
+TEST(RCCallsThreadsTest, EndWhenTheirEncryptedLineIsCut) {
+  TestHost const host(RCNetworkStack::kListensEncrypted);
+  TestNetwork network(true);
+  RCLines lines;
+  lines.Encrypt(u"127.0.0.1");
+  RCTransport const transport(lines);
+  std::string const place =
+      "corbaloc:ssliop:1.2@127.0.0.1:" + std::to_string(host.port) + "/%ffomniINSPOA%ffQNPOA%00QNRPO";
+  CORBA::Object_var const object = network.stack.GetORB()->string_to_object(place.c_str());
+  RCJKD12_var const peer = RCJKD12::_narrow(object);
+  peer->Disconnect(0, "");
+  EXPECT_TRUE(transport.IsEncrypted());
+  lines.Cut();
+  ::alarm(60);  // rather than wait for ever
+  errno = EAGAIN;
+  EXPECT_THROW(peer->Disconnect(0, ""), CORBA::SystemException);
+  ::alarm(0);
 }
 
 // The host is asked whether he lives: one who is only slow stays, and who doesn't answer ends all calls that wait for him.

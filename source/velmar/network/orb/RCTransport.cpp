@@ -1,5 +1,6 @@
 #include "network/orb/RCTransport.h"
 
+#include <atomic>
 #include <string_view>
 #include <utility>
 
@@ -68,6 +69,9 @@ struct Socket : omni::SocketHolder {
   static omni::SocketCollection* GetOwner(omni::SocketHolder& holder) noexcept {
     return holder.*&Socket::pd_belong_to;
   }
+  static void NoteEnd(omni::SocketHolder& holder) noexcept {
+    std::atomic_ref(holder.*&Socket::pd_shutdown).store(true, std::memory_order_relaxed);
+  }
 };
 
 // What the system tells of a line. The C library's own tcp_info ends before the bytes, or far behind them.
@@ -90,6 +94,15 @@ int RCTransport::GetSocket(omni::giopStrand const* line) noexcept {
 omni::giopActiveCollection* RCTransport::GetWatched(omni::giopStrand const& line) noexcept {
   auto* const holder = dynamic_cast<omni::SocketHolder*>(line.connection);
   return holder ? dynamic_cast<omni::giopActiveCollection*>(Socket::GetOwner(*holder)) : nullptr;
+}
+
+// The ORB's own Shutdown() tells OpenSSL, too, amid the work of the threads that use the line. One that still sends then might do so for
+// ever: OpenSSL refuses without a word to the system, and the ORB takes an EAGAIN that is left of something else for the reason.
+void RCTransport::End(omni::giopStrand const& line) noexcept {
+  auto* const holder = dynamic_cast<omni::SocketHolder*>(line.connection);
+  if (!holder) return;
+  ::shutdown(Socket::Of(*holder), SHUT_RDWR);
+  Socket::NoteEnd(*holder);
 }
 
 bool RCLines::HasLastEnded() const noexcept {
@@ -140,14 +153,14 @@ bool RCTransport::Note(omni::giopStrand* line, char const* peer, bool isNew) {
   if (isNew || sCurrent->mLine != line) sCurrent->mIsNew = isNew;
   Take(sCurrent->mLine, line);
   sCurrent->mIsEncrypted = peer && std::string_view(peer).starts_with("giop:ssl:");
-  if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) line->connection->Shutdown();
+  if (sCurrent->mIsCut && (isNew || !sCurrent->mLines.mSparesOthers)) End(*line);
   return sCurrent->mIsEncrypted || !sCurrent->mLines.mIsEncrypted;
 }
 
 void RCTransport::Cut() {
   std::lock_guard const lock(mMutex);
   mIsCut = true;
-  if (mLine) mLine->connection->Shutdown();
+  if (mLine) End(*mLine);
 }
 
 }  // namespace Velmar

@@ -54,6 +54,7 @@ public:
   // The ORB's interceptors call it, on the thread of the call. The address is as "giop:ssl:HOST:PORT".
   static bool Note(omni::giopStrand* line, char const* peer, bool isNew);  // false: it must not be used
   static int GetSocket(omni::giopStrand const* line) noexcept;             // -1: it has none
+  static void End(omni::giopStrand const& line) noexcept;                  // for all who use it
   // Those among which the ORB watches it, if a host may call back by it.
   static omni::giopActiveCollection* GetWatched(omni::giopStrand const& line) noexcept;
   // That of the call which the thread serves; null when it came from this process. For one call once.

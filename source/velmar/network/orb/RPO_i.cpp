@@ -142,7 +142,7 @@ static void EndLineWithoutAnswer(omniCallHandle const& call) noexcept {
   MemoryReserve::Pause const others;  // need it for more
   if (std::unique_ptr<char[]>(new (std::nothrow) char[omni::giopStream::bufferSize + 1024])) return;
   auto* const stream = call.iop_s() ? omni::giopStream::downcast(&call.iop_s()->getStream()) : nullptr;
-  if (stream) stream->strand().connection->Shutdown();
+  if (stream) RCTransport::End(stream->strand());
 }
 
 // Who gets no answer takes his host for lost, and may leave locks there of which he hasn't heard. So each call has the reserve, and those that
