@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <openssl/rand.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -348,6 +349,30 @@ TEST(HBFileCrashTest, HalfAFlushWithoutItsJournalIsNotTakenForAWholeOne) {
   EXPECT_EQ(CheckInChild(between, 800), 0);
   EXPECT_EQ(CheckInChild(path, 1200), 0);
   EXPECT_EQ(CheckInChild(path, 1200), 0);  // nor does it ask for the journal once that is gone
+}
+
+// A process that was forked while another thread was at work in OpenSSL would wait there for ever.
+TEST(HBFileCrashTest, ChangingAFileTakesNoRandomNumbersOfOpenSSL) {
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+  auto const wait = [](unsigned char*, int) -> int { ::_exit(42); };
+  RAND_METHOD const waits{nullptr, wait, nullptr, nullptr, wait, nullptr};
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("daemon.jkd12");
+  ASSERT_EQ(CreateInChild(path, 5), 0);
+  EXPECT_EQ(TakeStepsInChild(
+                path, 6, 10,
+                [&](HBFile& file) {
+                  HBEncryptionInfo info;
+                  info.GenerateForThisProcess();
+                  unsigned char block[HPage::kBlockSize] = {};
+                  RAND_set_rand_method(&waits);
+                  if (file.Flush() != 0) return 1;
+                  char const type = info.GetEncryptionType();
+                  return HBEncryptionHandler::EncryptPage(type, block, sizeof block, 1, info).GetCode();
+                }),
+            0);
+#pragma GCC diagnostic pop
 }
 
 // 400 steps are on the disk then, and 100 more in memory alone.

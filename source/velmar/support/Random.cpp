@@ -2,6 +2,7 @@
 
 #include <openssl/crypto.h>
 #include <openssl/rand.h>
+#include <sys/random.h>
 
 #include <algorithm>
 
@@ -26,6 +27,10 @@ bool Random_Bytes(void* bytes, std::size_t count) noexcept {
     done += part;
   }
   return true;
+}
+
+bool Random::BytesOfSystem(void* bytes, std::size_t count) noexcept {
+  return ::getrandom(bytes, count, 0) == static_cast<ssize_t>(count);
 }
 
 std::string UUniqueID::ConvertToHex(bool dashes) const {

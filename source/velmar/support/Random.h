@@ -14,6 +14,9 @@ VELMAR_EXPORT bool Random_Bytes(void* bytes, std::size_t count) noexcept;
 
 struct Random {
   static bool Bytes(void* bytes, std::size_t count) noexcept { return Random_Bytes(bytes, count); }
+  // As secure, up to 256 bytes, and not by OpenSSL: a forked process would wait for ever for the locks that another thread had there. So
+  // all that files need while they are open comes from here.
+  VELMAR_EXPORT static bool BytesOfSystem(void* bytes, std::size_t count) noexcept;
 };
 
 // 16 random bytes that nobody else has; null until made with true.

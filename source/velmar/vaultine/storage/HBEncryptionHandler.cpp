@@ -8,7 +8,7 @@
 
 #include "support/Cipher.h"
 #include "support/Digest.h"
-#include "support/TakeMemory.h"
+#include "support/Random.h"
 #include "vaultine/storage/BigEndian.h"
 
 namespace Velmar {
@@ -37,7 +37,7 @@ Error HBEncryptionHandler::EncryptPage(char type, unsigned char* block, int bloc
                                        HBEncryptionInfo const& info, UUniqueID const*) {
   std::size_t const length = static_cast<std::size_t>(blockSize - kTrailerSize);
   unsigned char vector[16];
-  TakeMemory([&] { return Random_Bytes(vector, sizeof vector); });  // a thread needs some for its first ones
+  if (!Random::BytesOfSystem(vector, sizeof vector)) return kErrorNotPossible;
   std::memcpy(block + length, vector, sizeof vector);
   Error const error = Encrypt_With_AES(type, block, block, length, info.GetKey(HBEncryptionInfo::kCipherKey),
                                        info.GetKeyLength(), vector);

@@ -200,7 +200,7 @@ Error HBFile::WriteCleanCloseAndSCN(bool clean) {
   }
   PutBig64(&header[kOpeningAt], clean ? 0 : mFlushJournal->GetOpening());
   PutBig64(&header[kNumberAt], 0);
-  if (!clean) static_cast<void>(Random::Bytes(&header[kNumberAt], 8));
+  if (!clean) static_cast<void>(Random::BytesOfSystem(&header[kNumberAt], 8));
   error = Write(header.data(), kHeaderSize, 0, count);
   if (error == 0 && count != kHeaderSize) error = kErrorReadWrite;
   return error;

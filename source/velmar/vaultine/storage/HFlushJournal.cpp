@@ -695,7 +695,7 @@ void HFlushJournal::Join(std::vector<HFlushJournal*> journals) {
     joint += paths.back().GetCommandLineFormat().ToUTF8() + '\0';
   }
   auto* const bytes = reinterpret_cast<unsigned char*>(joint.data());
-  if (journals.size() < 2 || joint.size() - 10 > UINT16_MAX || !Random::Bytes(bytes, 8)) return;
+  if (journals.size() < 2 || joint.size() - 10 > UINT16_MAX || !Random::BytesOfSystem(bytes, 8)) return;
   PutBig16(bytes + 8, static_cast<std::uint16_t>(joint.size() - 10));
   for (HFlushJournal* const journal : journals) {
     journal->mJoint = joint;

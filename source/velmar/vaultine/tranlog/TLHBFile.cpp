@@ -80,7 +80,7 @@ void TLHBFile::BeginOpening(HFlushJournal& journal) {
   }
   opening.folder = mLog.GetLogFolder();
   opening.folderNumber = mLog.GetFolderNumber();
-  mOpening = IsLogging() && Random::Bytes(&opening.number, sizeof opening.number) && opening.number != 0 &&
+  mOpening = IsLogging() && Random::BytesOfSystem(&opening.number, sizeof opening.number) && opening.number != 0 &&
                      journal.NameOpening(opening)
                  ? opening.number
                  : 0;

@@ -219,7 +219,7 @@ std::uint64_t TLOldLogs::GetNumber(Directory const& folder) {
 Error TLOldLogs::PutNumber(File& claim) {
   std::uint64_t number = 0;
   std::uint32_t count = 0;
-  if (!Random::Bytes(&number, sizeof number)) return kErrorReadWrite;
+  if (!Random::BytesOfSystem(&number, sizeof number)) return kErrorReadWrite;
   Error const error = claim.Write(&number, sizeof number, 0, count);
   return error != 0 ? error : claim.Flush(true);
 }
