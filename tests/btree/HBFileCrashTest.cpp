@@ -959,23 +959,49 @@ TEST(HBFileCrashTest, EndsFlushesOfOtherAccounts) {
   }
 }
 
-// In a child: it has no room beside the file, and is killed as the first page takes its place.
-int DieAmidAFlushElsewhere(HBFile& file) {
+// In a child: it has so little room beside the file, and is killed as the first page takes its place.
+int DieWithLittleRoom(HBFile& file, std::int64_t room) {
   struct NoRoomBeside : FileWatcher {
     int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
       if (operation != kWrite) return 0;
       std::string const written =
           std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
       if (written == name && offset == 4096) ::_exit(42);
-      return written == name + ".flush" ? ENOSPC : 0;
+      return written == name + ".flush" && offset >= room ? ENOSPC : 0;
     }
     void After(Operation, int) override {}
     std::string name;
+    std::int64_t room = 0;
   } disk;
   disk.name = file.GetPath().StdioPath();
+  disk.room = room;
   FileWatcher::sWatcher = &disk;
   static_cast<void>(file.Flush());
   return 3;
+}
+int DieAmidAFlushElsewhere(HBFile& file) { return DieWithLittleRoom(file, 0); }
+
+// Somebody takes it to another machine, perhaps with all that lies beside it.
+TEST(HBFileCrashTest, HalfAFlushWhoseRestIsElsewhereIsNotTakenForAWholeOne) {
+  TestFolder const folder;
+  TestFolder const elsewhere;
+  UniversalPath const path = folder.Get("half.jkd12");
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [](HBFile& file) {
+                               if (file.Flush() != 0) return 2;
+                               HBPosition root(&file, KNull);
+                               for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+                               return DieWithLittleRoom(file, 4096);
+                             }),
+            42);
+  for (bool const isAlone : {true, false}) {
+    SCOPED_TRACE(isAlone);
+    UniversalPath const copy = elsewhere.Get(isAlone ? "alone.jkd12" : "both.jkd12");
+    std::filesystem::copy_file(path.StdioPath(), copy.StdioPath());
+    if (!isAlone) std::filesystem::copy_file(path.StdioPath() + ".flush", copy.StdioPath() + ".flush");
+    EXPECT_EQ(RunInChild([&] { return HBFile(copy).Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
+  }
+  EXPECT_EQ(CheckInChild(path, 800), 0);
 }
 
 // The first ones tell what the file lacks, and where that is.

@@ -574,10 +574,10 @@ TEST_F(TranLogThreadsTest, AHalfWrittenPageOfAnEncryptedFileIsMended) {
               root.Put(Key(1, 1), "news", 4);
               // The flush is committed when the journal says so at its byte 11.
               struct Watch : FileWatcher {
-                int Before(Operation operation, int, std::int64_t, std::size_t& size) override {
+                int Before(Operation operation, int, std::int64_t offset, std::size_t& size) override {
                   std::ifstream stream(journal, std::ios::binary);
                   stream.seekg(11);
-                  isCut = operation == kWrite && stream.get() == 2;
+                  isCut = operation == kWrite && offset >= 4096 && stream.get() == 2;
                   if (isCut) size = 512;
                   return 0;
                 }
@@ -1590,6 +1590,71 @@ TEST_F(TranLogThreadsTest, ACopyWithItsJournalOpensAfterItsOriginal) {
   EXPECT_EQ(mReport->commits[0], 10u);
   for (fs::directory_entry const& left : fs::directory_iterator(folder))
     EXPECT_NE(left.path().extension(), ".flush") << left.path();
+}
+
+// Nobody has committed it, as in a large import. Somebody takes the file to another machine.
+TEST_F(TranLogThreadsTest, HalfAFlushThatWasNotLoggedIsNotTakenForAWholeOne) {
+  TestFolder const elsewhere;
+  UniversalPath const alone = elsewhere.Get("alone.jkd12");
+  ASSERT_EQ(RunInChild([](HBFile& file) {
+              return file.CreateOpen() == 0 && PutAndHarden(file, 40) && file.Close() == 0 ? 0 : 1;
+            }),
+            0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t i = 0; i < 40; ++i)
+                root.Put(Key(50, i), std::string(1000, 'y').data(), 1000);
+              int pages = 0;
+              WriteWatcher const watcher([&](std::string const& path, std::int64_t offset) {
+                if (path.ends_with(".jkd12") && offset >= 4096 && ++pages == 2) ::raise(SIGKILL);
+                return 0;
+              });
+              return file.Flush() == 0 ? 5 : 6;
+            }),
+            -1);
+  std::filesystem::copy_file(mPath.StdioPath(), alone.StdioPath());
+  EXPECT_EQ(
+      RunInChild([&](HBFile&) { return HBFile(alone).Open(File::kPermissionReadWrite) == 805 ? 0 : 1; }), 0);
+  ExpectWhole(40);
+}
+
+// Its close cuts off the page that was changed last, and is killed. So is the next process, as soon as it has ended that.
+TEST_F(TranLogThreadsTest, AFileThatBecomesShorterOutlivesTwoKills) {
+  constexpr std::uint32_t kValues = 100;
+  constexpr std::uint32_t kLeft = 10;
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.CreateOpen() != 0 || !PutAndHarden(file, kValues)) return 3;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t i = 0; i < kValues - kLeft; ++i) root.Delete(Key(50, i));
+              root.Put(Key(50, kValues - 1), "last", 4);
+              WriteWatcher const watcher([&](std::string const& path, std::int64_t offset) {
+                FlushJournalFile::Head head;
+                File journal(UniversalPath(unistring::FromUTF8(mPath.StdioPath() + ".flush")));
+                if (path.ends_with(".jkd12") && offset >= 4096 && journal.Open(File::kPermissionProbe) == 0 &&
+                    FlushJournalFile::ReadHead(journal, head) == 0 &&
+                    head.state == FlushJournalFile::kCommitted && head.newestPage >= head.length)
+                  ::raise(SIGKILL);
+                return 0;
+              });
+              return file.Close() == 0 ? 4 : 5;
+            }),
+            -1);
+  ASSERT_EQ(RunInChild([](HBFile& file) {
+              WriteWatcher const watcher([](std::string const& path, std::int64_t offset) {
+                if (path.ends_with(".jkd12") && offset == HBFileHeader::kNeedsJournalAt) ::raise(SIGKILL);
+                return 0;
+              });
+              return file.Open(File::kPermissionReadWrite) == 0 ? 3 : 4;
+            }),
+            -1);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+              return CountValues(file, kValues) == kLeft ? 0 : 10;
+            }),
+            0);
 }
 
 // Its log has failed, and its process is killed amid a later flush. On another disk both files have other numbers.

@@ -26,9 +26,8 @@ using namespace HBFileHeader;
 //    512  a constant of 40 bytes
 //   2048  0xAC when the file was closed cleanly
 //   2049  0x4A while commits are in the log that the file lacks, and its journal alone leads there, or while a flush
-//         writes its pages here, which without a log the journal alone has; 0x55 while it is being made of a file
-//         at work, and has pages of several moments; 0x46 when it was closed on a full disk, and its last flush is
-//         in a journal; else 0
+//         writes its pages here, which the journal has; 0x55 while it is being made of a file at work, and has pages
+//         of several moments; 0x46 when it was closed on a full disk, and its last flush is in a journal; else 0
 //   2050  change sequence number at that close, u64
 //   2058  while it is open and its changes are logged, the number of this opening, u64, by which its journal and log
 //         are known; after a close on a full disk the check sum of its last flush; zeros in any other closed file

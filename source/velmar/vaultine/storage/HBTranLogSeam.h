@@ -37,6 +37,9 @@ public:
   // as one, or has failed.
   virtual std::uint64_t BeginFlush() { return 1; }
   virtual void EndFlush(bool /*done*/) {}
+  // Once a flush has written its pages. Meanwhile the file was marked as one that needs its journal, and it still does when
+  // more was logged.
+  virtual Error EndWriting(HBFile& file);
   // Before a change of so many bytes in pages that are there, and in new ones: whether Harden will find room for it. Asked later, it could
   // only tell of a full disk when the change is made.
   virtual bool HasRoom(std::uint64_t /*changed*/, std::uint64_t /*made*/) { return true; }

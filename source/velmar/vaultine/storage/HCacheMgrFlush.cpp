@@ -632,10 +632,12 @@ bool HCacheMgr::Flush::Commit() {
   return mJournal.Commit(mLength ? mLength : grown, mLength != 0);
 }
 
+Error HBTranLogManager::EndWriting(HBFile& file) { return FlushJournalFile::SetNeedsJournal(file, false); }
+
 // Who copies the file without its journal after a kill would have half of the flush, and not know it. The mark goes
 // before the sync: a disk would keep it until the next one, and a copy of that disk would seem to lack something.
 Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
-  bool const isMarked = mJournal.HasFlushAlone() && FlushJournalFile::MarkFlush(mFile);
+  bool const isMarked = mJournal.IsCommitted() && FlushJournalFile::MarkFlush(mFile);
   Error error =
       mJournal.WriteAll([&](unsigned char const* blocks, std::uint32_t firstPage, std::uint32_t count) {
         return WriteBlocks(mFile, blocks, firstPage, count);
@@ -643,7 +645,8 @@ Error HCacheMgr::Flush::WriteToPlaces(std::uint32_t length) {
   if (error == 0 && IsReplaced(mFile)) error = kErrorDoesNotExist;
   if (error == 0 && length) error = mFile.SetPagedEOF(length, HPage::kBlockSize);
   if (error == 0) mJournal.SetEndAtRest(0);
-  if (error == 0 && isMarked) error = FlushJournalFile::SetNeedsJournal(mFile, false);
+  if (error == 0 && isMarked)
+    error = mLog ? mLog->EndWriting(mFile) : FlushJournalFile::SetNeedsJournal(mFile, false);
   return error == 0 ? mFile.File::Flush(false) : error;
 }
 

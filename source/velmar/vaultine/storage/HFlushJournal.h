@@ -113,10 +113,10 @@ public:
   bool TakeBackCommit();
   bool FindPlace();  // before it commits: the usual one, or one on another disk
   bool IsElsewhere() const noexcept { return mSpare != nullptr; }
-  // Whether this alone has what the database lacks while a committed flush writes its pages.
-  bool HasFlushAlone() const {
+  // Whether the next opening ends the flush, should it be broken off while it writes its pages.
+  bool IsCommitted() const {
     std::shared_lock const lock(mMutex);
-    return mWorks && mTableBlocks != 0 && !mSpare && mOpening == 0;
+    return mWorks && (mSpare || mTableBlocks != 0);
   }
   void PutBack();
   // The flush was put back for want of room, here or for another one of its step. Until all of them have room

@@ -238,6 +238,7 @@ Error SetEnded(File& journal, std::uint64_t flush) {
   Error error = ReadHead(journal, head);
   head.state = kIdle;
   head.flush = head.endedFlush = flush;
+  if (head.newestPage >= head.length) head.newestPage = 0;  // the flush has cut it off
   if (error == 0) error = WriteHead(journal, head);
   return error == 0 ? journal.Flush(false) : error;
 }
@@ -408,7 +409,9 @@ void Settling::DiscardAll() {
 // Begins anew when that has brought another journal to light.
 Error Settling::Run(HBLoggedOpening& logged) {
   if (Error const error = FindJournals(); error != 0) return error;
-  if (mNeedsJournal && !IsNeededJournal(mUsual, mFile)) {
+  // That of a logged file leads to the log, wherever the last flush is.
+  bool const needsUsual = mNeedsJournal && (!mIsInSpare || ReadOpening(mFile) != 0);
+  if (needsUsual && !IsNeededJournal(mUsual, mFile)) {
     if (!mWrites || !FollowCopy(mFile)) return WithoutJournal(mFile);
     Error const error = Settling(mFile, mWrites, mInsists).Run(logged);
     logged.isOfCopy = true;
@@ -426,6 +429,7 @@ Error Settling::Run(HBLoggedOpening& logged) {
 
   bool const isLost = mBroken.state == kIsElsewhere;  // and a part of it may be in the file
   std::uint64_t const opening = mBroken.opening;
+  if (isLost && opening == 0 && mNeedsJournal) return WithoutJournal(mFile);
   error = EndFlush(mFile, journal, mBroken, mInsists);
   // Former releases that have ended it leave it there, and may have been killed amid one of their own since.
   bool const isOver =

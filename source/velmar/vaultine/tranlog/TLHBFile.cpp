@@ -80,8 +80,8 @@ void TLHBFile::BeginOpening(HFlushJournal& journal) {
   }
   opening.folder = mLog.GetLogFolder();
   opening.folderNumber = mLog.GetFolderNumber();
-  mOpening = IsLogging() && Random::BytesOfSystem(&opening.number, sizeof opening.number) && opening.number != 0 &&
-                     journal.NameOpening(opening)
+  mOpening = IsLogging() && Random::BytesOfSystem(&opening.number, sizeof opening.number) &&
+                     opening.number != 0 && journal.NameOpening(opening)
                  ? opening.number
                  : 0;
 }
@@ -115,6 +115,12 @@ void TLHBFile::EndFlush(bool done) {
     mFlushing.clear();
   }
   ShowNeed();
+}
+
+Error TLHBFile::EndWriting(HBFile& file) {
+  MutexHolder const lock(mShowing);
+  mShowsNeed = GetFirstNeeded() != 0;
+  return mShowsNeed ? Error(0) : HBTranLogManager::EndWriting(file);
 }
 
 std::uint64_t TLHBFile::GetFirstNeeded() {

@@ -26,6 +26,7 @@ public:
   void NoteChange(std::uint32_t page) override;
   std::uint64_t BeginFlush() override;
   void EndFlush(bool done) override;
+  Error EndWriting(HBFile& file) override;
   bool HasRoom(std::uint64_t changed, std::uint64_t made) override;
   Error Harden() override;
 
