@@ -497,6 +497,25 @@ TEST_F(HostedCopyTest, NewsThatAreFollowedLateBringBackNoDeletedRecord) {
   }
 }
 
+// Each of them would have to for the next one, without end.
+TEST_F(HostedCopyTest, NobodyComparesTheListBecauseAnotherHasStoredSomething) {
+  Put(1, 1);
+  ASSERT_EQ(host->GetMasterRecList(kTable).GetCount(), 1);
+  std::uint64_t const first = host->copy.NoteTold();
+  DBNotifyLists news;
+  news.allChanged = true;
+  host->copy.FollowRows(kTable, news, host->copy.NoteTold());
+  std::uint64_t const next = host->copy.NoteTold();  // begins before the first one has his answer
+  Put(2, 2);
+  int calls = host->calls;
+  host->copy.FollowOwn(kTable, {{2}, {2}, {}}, first);
+  EXPECT_EQ(host->calls, ++calls);
+  Put(3, 3);
+  host->copy.FollowOwn(kTable, {{3}, {3}, {}}, next);
+  EXPECT_EQ(host->calls, calls);
+  EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 3);
+}
+
 // Records that come with the answer to something else are there for all, but not in the place of newer ones.
 TEST_F(HostedCopyTest, TakesWhatComesAlong) {
   for (std::uint32_t row = 1; row <= 40; ++row) Put(row, row);

@@ -151,7 +151,8 @@ private:
     bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
     int timesAhead = 0;               // in turn they came by definitions that weren't here yet
     HeldRows gone;                    // of which he has said that they are deleted
-    std::uint64_t listed = 0;         // so much had been told when its list was compared with his last
+    std::uint64_t asked = 0;          // so much had been told when news last had his list compared,
+    std::uint64_t listed = 0;         // and so much when that was done
     bool isRefreshed = false;         // its list is compared with his, and
     std::vector<std::uint64_t> come;  // these are newer than that
     std::uint64_t next = 0;           // whoever asks for this row walks on
@@ -202,7 +203,7 @@ private:
   bool HasList(HBSerialKey<5> const& table);
   bool ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::uint64_t number);
   Error TryToFollowRows(HBSerialKey<5> const& table, DBNotifyLists const& news, std::uint64_t number = kNow);
-  Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences);
+  Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences, bool followsNews = true);
   Error RefreshPlaces();
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
   void FollowLoss(HBSerialKey<5> const& table, DBAbstractRidList& former, std::uint64_t same);

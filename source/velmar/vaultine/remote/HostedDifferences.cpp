@@ -207,19 +207,21 @@ Error HostedCopy::RefreshPlaces() {
 }
 
 // Others keep the list itself: so it gets what it lacks and loses what is gone.
-Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences) {
+Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences, bool followsNews) {
   Place const place = PathOf(table, KMasterList);
-  {
+  std::uint64_t const told = mTold;
+  if (!HasList(table)) {  // one that comes later has all that
     std::lock_guard const lock(mMutex);
-    mTables[table].listed = mTold;
+    mTables[table].asked = mTables[table].listed = told;
+    return 0;
   }
-  if (!HasList(table)) return 0;
   DBRidList& all = mFile.GetMasterRecList(table);
   {
     std::unique_lock lock(mMutex);
     WaitForTurn(lock, [&](bool mayBegin) { return mayBegin && !mMoving.contains(place); });
     mMoving[place] = {std::this_thread::get_id()};
     mTables[table].isRefreshed = true;
+    if (followsNews) mTables[table].asked = mTold;
   }
   OwnWork const work;
   HBTempPosition now;
@@ -242,6 +244,7 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
     {
       std::lock_guard const lock(mMutex);
       Table& known = mTables[table];
+      if (error == 0) known.listed = known.asked;
       for (std::uint64_t const newer : known.come) gone.Remove(HBSerialKey<9>(newer));
       for (DBRidListIter each(gone); each.NextRid(row);) known.gone.Add(row.GetValue(), row.GetValue());
       for (DBRidListIter each(come); each.NextRid(row);) {

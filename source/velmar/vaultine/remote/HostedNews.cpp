@@ -212,11 +212,12 @@ void HostedCopy::FollowOwn(HBSerialKey<5> const& table, Rows const& rows, std::u
   mFile.TouchRecordStamp();
   {
     std::lock_guard const lock(mMutex);
-    if (rows.created.empty() || mTables[table].listed < number) return;
+    if (rows.created.empty() || mTables[table].asked < number) return;
   }
   // The list was compared with the host's meanwhile, perhaps because others have deleted them already: that isn't told again.
+  // Others who are storing something meanwhile needn't do the same because of this: it would never end.
   DBNotifyLists differences;
-  Error error = RefreshList(table, differences);
+  Error error = RefreshList(table, differences, false);
   if (error == 0) error = TryToFollowRows(table, differences);
   if (error != 0) mHost.Lost(error);
 }
@@ -234,7 +235,8 @@ bool HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::
     for (std::uint64_t const row : rows.deleted) known.gone.Add(row, row);
     if (rows.told <= known.listed) created.clear();  // some may have gone since, and nobody has told which
     std::erase_if(created, [&](std::uint64_t row) { return known.gone.FindEnd(row) != 0; });
-    if (known.isRefreshed) known.come.insert(known.come.end(), created.begin(), created.end());
+    if (known.isRefreshed && rows.told > known.asked)
+      known.come.insert(known.come.end(), created.begin(), created.end());
   }
   lock.unlock();
   if (list && isOfThisHost) {
