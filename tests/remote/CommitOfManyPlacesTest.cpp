@@ -93,9 +93,9 @@ public:
     mHost.NoteEdited(fileUser, path);
   }
   Error EndEdit(Error const& error) override { return mHost.EndEdit(error); }
-  void TakeNews() override {
+  bool TakeNews() override {
     asked();
-    mHost.TakeNews();
+    return mHost.TakeNews();
   }
 
 private:

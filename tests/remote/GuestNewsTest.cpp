@@ -16,6 +16,7 @@
 #include "SharedShop.h"
 #include "VQL.h"
 #include "support/Thread.h"
+#include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/HostedCopy.h"
 #include "vaultine/remote/RCHostTimeStamp.h"
@@ -123,6 +124,41 @@ TEST_F(GuestNewsThreadsTest, WhoAsksSeesWhatWasCommittedBefore) {
     EXPECT_EQ(GetOrders(*remote), GetOrders(*file));
     sHasRead = true;
   }
+  RCConnection::SetBackChannelCallback(sFollow);
+}
+
+// Nor is anything whole that he reads before that.
+TEST_F(GuestNewsThreadsTest, WhatNobodyHasFollowedIsNoWholeMoment) {
+  ASSERT_EQ(GetOrders(*remote).size(), 2u);
+  sAsker = std::this_thread::get_id();
+  sIsTold = sHasRead = false;
+  sFollow = RCConnection::GetBackChannelCallback();
+  RCConnection::SetBackChannelCallback(
+      [](RCConnection& host, std::int32_t code, unsigned char const* data, std::uint16_t length) {
+        if (std::this_thread::get_id() != sAsker && !sIsTold.exchange(true)) {
+          EXPECT_TRUE(WaitFor([] { return sHasRead.load(); }));
+        }
+        sFollow(host, code, data, length);
+      });
+  AddOrder(u"Cid", u"1", u"1");
+  EXPECT_TRUE(WaitFor([] { return sIsTold.load(); }));
+  int const usual = DBHostedFile::sPatience.exchange(1);
+  auto const isWhole = [&](bool isKept) {
+    std::vector<HBKey<10>> const all;
+    DBFormerRows rows;
+    rows.Begin({});
+    std::unique_ptr<DBHostMoment> const moment =
+        DBHostMoment::sBegin(*remote, {{orders, &all, &rows}}, isKept);
+    EXPECT_EQ(moment->IsKept(), isKept);
+    if (!isKept) moment->Follow(true);
+    return moment->End() && rows.IsWhole();
+  };
+  for (bool const isKept : {false, true}) EXPECT_FALSE(isWhole(isKept)) << isKept;
+  DBHostedFile::sPatience = usual;
+  sHasRead = true;
+  EXPECT_TRUE(remote->GetHost()->TakeNews());
+  for (bool const isKept : {false, true}) EXPECT_TRUE(WaitFor([&] { return isWhole(isKept); })) << isKept;
+  EXPECT_EQ(GetOrders(*remote).size(), 3u);
   RCConnection::SetBackChannelCallback(sFollow);
 }
 

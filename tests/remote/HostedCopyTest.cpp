@@ -159,7 +159,7 @@ private:
     copy.EndEdit();
     return error;
   }
-  void TakeNews() override {}
+  bool TakeNews() override { return true; }
 
   DBFile& mOriginal;
 };

@@ -73,8 +73,9 @@ public:
   virtual void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) = 0;
   virtual Error EndEdit(Error const& error) = 0;  // with one nothing goes there
 
-  // For who can't wait a quarter of a second for it: all that was committed there before is here then. It costs a short call.
-  virtual void TakeNews() = 0;
+  // For who can't wait a quarter of a second for it: all that was committed there before is here then. It costs a short call. False: other
+  // threads have heard some, and haven't followed it for seconds.
+  virtual bool TakeNews() = 0;
   static inline bool sIsAskedForNews = false;  // with nearly every reading, for tests
 
 protected:

@@ -870,25 +870,26 @@ Error DBHostedFile::CompareCounts(HBPosition const& counts, HBPosition& differen
 // --- What the host tells -----------------------------------------------------------------------------------
 
 // The answer may overtake news that other threads of this process are hearing, or will be in a moment.
-void DBHostedFile::TakeNews() {
+bool DBHostedFile::TakeNews() {
   constexpr std::uint32_t kPause = 10;
-  constexpr int kMostPauses = 500;  // then somebody edits definitions all that time
   // Tests ask with nearly every reading, and their host is in the same process.
   std::shared_ptr<NetHostSession> const host = DBSession::GetNetHostSession(false);
-  if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial, *mConnection)) return;
+  if (sIsAskedForNews && host && !host->GetIndex().HasNews(mRemoteSerial, *mConnection)) return true;
   std::uint32_t wanted = 0;  // what comes later may never end
   RCConnectionPtr connection;
   {
     std::lock_guard const lock(sHostedMutex);
     connection = mConnection;
   }
-  for (int i = 0; i < kMostPauses; ++i) {
+  for (int i = 0; i < sPatience; ++i) {
     std::uint32_t const last = AskForNews();
-    if (last == 0 || tFollowing != 0 || HostedCopy::IsAtOwnWork()) return;  // others may wait for this thread
+    // In the last two cases others may wait for this thread.
+    if (last == 0 || tFollowing != 0 || HostedCopy::IsAtOwnWork()) return true;
     if (i == 0) wanted = last;
     // Whoever has got the next one has compared all with the host.
-    if (!connection->IsConnected() || connection->WaitUntilFollowed(wanted, kPause)) return;
+    if (!connection->IsConnected() || connection->WaitUntilFollowed(wanted, kPause)) return true;
   }
+  return false;  // somebody edits definitions all that time, or the machine has too much to do
 }
 
 // After the host has begun to keep what changes, the copy hears of all that was before.
@@ -903,7 +904,9 @@ std::unique_ptr<DBHostMoment> DBHostedFile::BeginMoment(DBFileUser const& fileUs
   if (keeps) {
     auto kept = std::make_unique<KeptMoment>(file.mConnection, session, file.mRemoteSerial, file.mCopy);
     if (kept->Begin(tables)) {
-      file.TakeNews();
+      if (!file.TakeNews()) {
+        for (DBHostMoment::Table const& table : tables) table.rows->Lose();
+      }
       return kept;
     }
   }

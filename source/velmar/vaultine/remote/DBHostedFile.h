@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -43,6 +44,8 @@ public:
 
   // What an answer of the host relies on is here when this returns; see HostEdits.h.
   static void FollowEdits(RCConnection& host, std::int32_t file, std::uint32_t edits);
+  // Hundredths of a second for other threads to follow what they have heard; tests give them less.
+  static inline std::atomic<int> sPatience{500};
   // A call to the host only for what comes along with its answer.
   static bool HearNews(RCConnectionPtr const& host, std::uint32_t session, std::int32_t file,
                        std::uint32_t* last = nullptr,  // the number of all that he has told so far
@@ -80,7 +83,7 @@ private:
   void BeginEdit() override;
   void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) override;
   Error EndEdit(Error const& error) override;
-  void TakeNews() override;
+  bool TakeNews() override;
 
   // As its copy knows it.
   Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,

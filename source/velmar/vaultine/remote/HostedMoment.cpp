@@ -30,8 +30,7 @@ void HostedMoment::Follow(bool isNewer) {
 bool HostedMoment::End() {
   std::uint64_t const heard = mCopy.CountHeard();
   if (mHasNewer || !mCopy.IsSettled(heard)) {
-    mFile.GetHost()->TakeNews();
-    if (mFile.GetLossReason() != 0) return false;
+    if (!mFile.GetHost()->TakeNews() || mFile.GetLossReason() != 0) return false;
     mCopy.Settle(heard);
   }
   return !HasNews();
