@@ -516,6 +516,19 @@ TEST_F(HostedCopyTest, NobodyComparesTheListBecauseAnotherHasStoredSomething) {
   EXPECT_EQ(host->GetMasterRecList(kTable).GetCount(), 3);
 }
 
+// Who has kept something of the records hears that they may be others, also when the host is lost before he can tell which there are.
+TEST_F(HostedCopyTest, WhatALostHostHasToldLastIsTold) {
+  Put(1, 1);
+  ASSERT_EQ(host->GetMasterRecList(kTable).GetCount(), 1);
+  DBTableChanges::Reader const reader(host->GetTableChanges(kTable), 1);
+  DBNotifyLists all;
+  all.allChanged = true;
+  host->lost = kErrorHostLost;
+  host->copy.FollowRows(kTable, all);
+  EXPECT_EQ(host->GetLossReason(), kErrorHostLost);
+  EXPECT_TRUE(reader.HasNews());
+}
+
 // Records that come with the answer to something else are there for all, but not in the place of newer ones.
 TEST_F(HostedCopyTest, TakesWhatComesAlong) {
   for (std::uint32_t row = 1; row <= 40; ++row) Put(row, row);

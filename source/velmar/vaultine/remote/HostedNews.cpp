@@ -165,10 +165,11 @@ Error HostedCopy::TryToFollowRows(HBSerialKey<5> const& table, DBNotifyLists con
   bool const areAll = news.truncated || news.allChanged || news.created.IsFull() || news.deleted.IsFull() ||
                       news.others.IsFull();
   std::uint64_t const told = mTold;
+  Error error;
   if (areAll) {
     ForgetRows(table, {});
-    if (Error const error = RefreshList(table, all); error != 0) return error;
-    if (HasList(table) && mFile.GetMasterRecList(table).IsClear()) {
+    error = RefreshList(table, all);
+    if (error == 0 && HasList(table) && mFile.GetMasterRecList(table).IsClear()) {
       Edit const edit(*this);  // nobody brings the next record meanwhile
       if (mFile.GetMasterRecList(table).IsClear()) HBPosition(&mFile, KNull).Delete(PathOf(table, KItems));
     }
@@ -186,11 +187,12 @@ Error HostedCopy::TryToFollowRows(HBSerialKey<5> const& table, DBNotifyLists con
     if (!ChangeList(table, rows, number)) return 0;
   }
   ForgetIndexes(table);
+  // Also when his list can't come now: the next comparison takes for known what is in ours by then.
   DBTableChanges& changes = mFile.GetTableChanges(table);
   changes.Add(0, all);
   changes.CountCommit();
   mFile.TouchRecordStamp();
-  if (!areAll) return 0;
+  if (!areAll || error != 0) return error;
   std::lock_guard const lock(mMutex);
   std::uint64_t& followed = mTables[table].followed;
   followed = std::max(followed, told);
