@@ -1311,6 +1311,41 @@ TEST_F(VQLQueryTest, FindsByResultsBeforeTheRecordsHaveThem) {
   EXPECT_EQ(found, "250 250 ");
 }
 
+// Some hundred records at a time get the results of a changed formula. Who adds them up meanwhile has the former ones of all.
+TEST_F(VQLQueryTest, AnswersMixNoResultsOfTwoFormulas) {
+  NOT_FOR_GUESTS("they begin amid the change");
+  constexpr int kRows = 1300;
+  std::string rows = "(0)";
+  for (int i = 1; i < kRows; ++i) rows += ", (" + std::to_string(i) + ")";
+  ASSERT_EQ(Ask("CREATE TABLE brief (id INT, once INT, twice INT)"), "");
+  ASSERT_EQ(Ask("INSERT INTO brief (id) VALUES " + rows), "");
+  HBSerialKey<5> const table(file->GetTableCatalog().GetKeyByName(u"brief"));
+  auto const calculate = [&](char16_t const* name, char16_t const* formula) {
+    HBSerialKey<5> const field(file->GetTableProxy(table).GetFieldCatalog().GetKeyByName(name));
+    EditField(*file, table, field, [&](DBField& each) {
+      each.SetFieldType(DBField::kCalculation);
+      EXPECT_EQ(each.SetCalculation(DBField::kFieldFormula, KUnknown, Text(unistring(formula))), 0);
+    });
+  };
+  calculate(u"once", u"1");
+  calculate(u"twice", u"once * 2");
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession others;
+  std::shared_ptr<DBFileUser> user;
+  ASSERT_EQ(others.OpenFileUser(user, engine.GetPath()), 0);
+  FunctionOfTest const function;
+  int results = 0;
+  FunctionOfTest::sWork = [&] {
+    if (++results % 600 != 0) return;
+    EXPECT_EQ(Ask(*user, "SELECT SUM(once), SUM(twice), COUNT(*) FROM brief"), "1300,2600,1300");
+    EXPECT_EQ(Ask(*user, "SELECT COUNT(*) FROM brief WHERE twice = 2"), "1300");
+    EXPECT_EQ(Ask(*user, "SELECT once FROM brief WHERE id = 5"), "1");
+  };
+  calculate(u"once", u"id * 0 + 4 * Meanwhile");
+  EXPECT_EQ(results, kRows);
+  EXPECT_EQ(Ask(*user, "SELECT SUM(once), SUM(twice), COUNT(*) FROM brief"), "5200,10400,1300");
+}
+
 // A table that is deleted while a query reads it is never an empty one.
 TEST_F(VQLQueryThreadsTest, TablesGoWhileTheyAreRead) {
   std::string rows = "(0)";

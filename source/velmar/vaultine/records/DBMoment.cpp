@@ -15,11 +15,11 @@ DBMoment::DBMoment() noexcept = default;
 DBMoment::~DBMoment() { Leave(); }
 
 // Records of external databases and those of temporary tables are the user's own.
-void DBMoment::Add(DBRecordCursor& cursor, std::vector<HBKey<10>> fields) {
+void DBMoment::Add(DBRecordCursor& cursor, std::vector<HBKey<10>> fields, bool leavesOutChange) {
   if (cursor.GetTableProxy().HasOwnRecords() || cursor.GetTableProxy().IsForeignTable()) return;
   auto rows = std::make_shared<DBFormerRows>();
   rows->Begin(fields);
-  mTables.push_back({&cursor, std::move(fields), std::move(rows)});
+  mTables.push_back({&cursor, std::move(fields), leavesOutChange, std::move(rows)});
 }
 
 void DBMoment::Begin(int attempt) {
@@ -46,7 +46,8 @@ void DBMoment::BeginHere(Tables first, Tables last) {
   for (; first != last; ++first) {
     first->rows->BeginAgain();
     first->readers = first->cursor->GetTableProxy().GetFacts().GetReaders();
-    first->readers->Add(*first->rows);
+    first->readers->Add(*first->rows, first->leavesOutChange ? &first->cursor->GetRecordFileUser() : nullptr);
+    if (!first->rows->IsWhole()) first->rows->BeginWith(nullptr);  // they were more than memory has room for
     DBCursorValues::SetFormerRows(*first->cursor, first->rows);
   }
 }

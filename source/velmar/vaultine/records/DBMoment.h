@@ -32,8 +32,10 @@ public:
   DBMoment(DBMoment const&) = delete;
   DBMoment& operator=(DBMoment const&) = delete;
 
-  // One that stays on its table as long as this lasts. When he reads nothing but values of a few fields, these are enough.
-  void Add(DBRecordCursor& cursor, std::vector<HBKey<10>> fields = {});
+  // One that stays on its table as long as this lasts. When he reads nothing but values of a few fields, these are enough. With
+  // `leavesOutChange` records that are just getting the results of another formula, some hundred at a time, are all as they were. Who keeps
+  // what he has read until the next commit would keep that for good.
+  void Add(DBRecordCursor& cursor, std::vector<HBKey<10>> fields = {}, bool leavesOutChange = false);
   void Begin(int attempt);
   bool End();  // false: it wasn't one
 
@@ -53,6 +55,7 @@ private:
   struct Table {
     DBRecordCursor* cursor;
     std::vector<HBKey<10>> fields;
+    bool leavesOutChange;
     std::shared_ptr<DBFormerRows> rows;
     std::shared_ptr<DBTableReaders> readers{};  // he is one of them
     DBFile* file = nullptr;                     // while it lasts

@@ -445,6 +445,8 @@ private:
       ~Release() { facts.SetReleasedFields({}); }
       DBTableFacts& facts;
     } const release(proxy.GetFacts(), fields);
+    std::optional<DBTableReaders::LongChange> formerRows;
+    if (mFileUser.IsShared()) formerRows.emplace(*proxy.GetFacts().GetReaders(), mFileUser);
     DBTransaction transaction;
     LetsAllPass overrideAllErrors;
     std::int64_t count = 0;

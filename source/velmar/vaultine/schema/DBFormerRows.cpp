@@ -20,6 +20,7 @@ void DBFormerRows::Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory)
 void DBFormerRows::BeginAgain() noexcept {
   ++mMoment;
   mIsWhole.store(true, std::memory_order_release);
+  mEarlier.reset();
   if (!mBrought.empty()) mBrought.clear();
   mBroughtMemory = 0;
   if (!HasAny()) return;
@@ -112,7 +113,7 @@ void DBFormerRows::KeepWhole(HBPosition& records, std::uint64_t row) {
 
 void DBFormerRows::Add(std::uint64_t row, std::string nodes) {
   std::lock_guard const lock(mMutex);
-  if (IsNew(row)) return;
+  if (IsNew(row) || (mEarlier && mEarlier->Find(row))) return;
   std::size_t const size = nodes.size();
   if (!mRows.try_emplace(row, Row{true, std::move(nodes)}).second) return;
   mLately.push_back(row);
@@ -121,7 +122,7 @@ void DBFormerRows::Add(std::uint64_t row, std::string nodes) {
 
 bool DBFormerRows::IsKnown(std::uint64_t row) const {
   std::lock_guard const lock(mMutex);
-  return mRows.contains(row) || IsNew(row);
+  return mRows.contains(row) || IsNew(row) || (mEarlier && mEarlier->Find(row));
 }
 
 void DBFormerRows::KeepNew(std::uint64_t first, std::uint64_t last) noexcept {
@@ -163,6 +164,7 @@ DBFormerRows::News DBFormerRows::Take() {
 DBFormerRows::Row const* DBFormerRows::Find(std::uint64_t row) const {
   static Row const sNew;
   if (!HasAny() && !IsAtHost()) return nullptr;
+  if (Row const* const earlier = mEarlier ? mEarlier->Find(row) : nullptr) return earlier;
   std::lock_guard const lock(mMutex);
   if (auto const found = mRows.find(row); found != mRows.end()) return &found->second;
   if (IsNew(row)) return &sNew;
@@ -174,14 +176,18 @@ std::uint64_t DBFormerRows::FindNext(std::uint64_t after) const {
   if (!HasAny()) return kNoRow;
   std::lock_guard const lock(mMutex);
   auto const next = mRows.upper_bound(after);
-  return next == mRows.end() ? kNoRow : next->first;
+  return std::min(next == mRows.end() ? kNoRow : next->first, mEarlier ? mEarlier->FindNext(after) : kNoRow);
 }
 
 void DBFormerRows::AddTo(std::vector<std::uint64_t>& rows, std::uint64_t first, std::uint64_t last) const {
   if (!HasAny()) return;
+  std::size_t const begin = rows.size();
+  if (mEarlier) mEarlier->AddTo(rows, first, last);
+  std::size_t const own = rows.size();
   std::lock_guard const lock(mMutex);
   for (auto at = mRows.lower_bound(first); at != mRows.end() && at->first <= last; ++at)
     rows.push_back(at->first);
+  std::inplace_merge(rows.begin() + begin, rows.begin() + own, rows.end());
 }
 
 }  // namespace Velmar

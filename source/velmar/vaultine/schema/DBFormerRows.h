@@ -68,6 +68,8 @@ public:
   void Begin(std::vector<HBKey<10>> columns, std::size_t mostMemory = sMostMemory);
   // Another moment, with the same columns. It gives the memory of the last one back.
   void BeginAgain() noexcept;
+  // The moment when the other one began, which has all that was changed since then.
+  void BeginWith(std::shared_ptr<DBFormerRows const> earlier) noexcept { mEarlier = std::move(earlier); }
   // By whoever has the file: these are about to change or to go, or were just made. Their numbers ascend.
   void Keep(HBPosition const& records, std::span<std::uint64_t const> rows) noexcept;
   void Keep(std::uint64_t row, std::string nodes) noexcept;
@@ -78,11 +80,15 @@ public:
 
   // For the one who reads. He looks here after he has looked into the table. What he has read there is good as long as the moment lasts.
   std::uint32_t GetMoment() const noexcept { return mMoment; }
-  bool HasAny() const noexcept { return mHasAny.load(std::memory_order_acquire); }
-  bool IsWhole() const noexcept { return mIsWhole.load(std::memory_order_acquire); }
+  bool HasAny() const noexcept {
+    return mHasAny.load(std::memory_order_acquire) || (mEarlier && mEarlier->HasAny());
+  }
+  bool IsWhole() const noexcept {
+    return mIsWhole.load(std::memory_order_acquire) && (!mEarlier || mEarlier->IsWhole());
+  }
   std::size_t GetCount() const {
     std::lock_guard const lock(mMutex);
-    return mRows.size();
+    return mRows.size() + (mEarlier ? mEarlier->GetCount() : 0);
   }
   Row const* Find(std::uint64_t row) const;           // null: it is as it was
   std::uint64_t FindNext(std::uint64_t after) const;  // the next one that was there
@@ -134,6 +140,7 @@ private:
   std::uint32_t mMoment = 0;
   std::size_t mMostMemory = 0;
   mutable std::mutex mMutex;
+  std::shared_ptr<DBFormerRows const> mEarlier;  // what is there isn't here
   std::map<std::uint64_t, Row> mRows;
   std::map<std::uint64_t, Row> mBrought;
   std::size_t mBroughtMemory = 0;
@@ -150,8 +157,9 @@ private:
 // Who reads a table like this.
 class DBTableReaders {
 public:
-  void Add(DBFormerRows& rows) {  // while nobody commits
+  void Add(DBFormerRows& rows, DBFileUser const* user = nullptr) {  // while nobody commits
     std::lock_guard const lock(mMutex);
+    if (user && user != mChanger) rows.BeginWith(mBeforeChange);
     mReaders.push_back(&rows);
     mHasAny.store(true, std::memory_order_release);
   }
@@ -160,6 +168,26 @@ public:
     std::erase(mReaders, &rows);
     mHasAny.store(!mReaders.empty(), std::memory_order_release);
   }
+  // All records change, in several commits, and nobody else changes any. Whoever begins to read meanwhile has them as they were before,
+  // but not the one whose formulas read for the new results.
+  class LongChange {
+  public:
+    LongChange(DBTableReaders& readers, DBFileUser const& changer) : mReaders(readers) {
+      mBefore->Begin({});
+      mReaders.Add(*mBefore);
+      mReaders.SetChange(mBefore, &changer);
+    }
+    ~LongChange() {
+      mReaders.SetChange(nullptr, nullptr);
+      mReaders.Remove(*mBefore);
+    }
+    LongChange(LongChange const&) = delete;
+    LongChange& operator=(LongChange const&) = delete;
+
+  private:
+    DBTableReaders& mReaders;
+    std::shared_ptr<DBFormerRows> const mBefore = std::make_shared<DBFormerRows>();
+  };
   bool HasAny() const noexcept { return mHasAny.load(std::memory_order_acquire); }
   template <class Action>
   void ForEach(Action const& action) {  // by whoever has the file
@@ -168,8 +196,16 @@ public:
   }
 
 private:
+  void SetChange(std::shared_ptr<DBFormerRows const> before, DBFileUser const* changer) {
+    std::lock_guard const lock(mMutex);
+    mBeforeChange.swap(before);
+    mChanger = changer;
+  }
+
   std::mutex mMutex;
   std::vector<DBFormerRows*> mReaders;
+  std::shared_ptr<DBFormerRows const> mBeforeChange;
+  DBFileUser const* mChanger = nullptr;
   std::atomic<bool> mHasAny{false};
 };
 

@@ -139,7 +139,11 @@ void TableInfo::AddTo(Velmar::DBMoment& moment) const {
       });
   for (Column const* const column : mExpected) columns.emplace_back(column->key);
   if (columns.empty()) columns.emplace_back(KModCount);
-  moment.Add(*mCursor, areStored ? std::move(columns) : std::vector<HBKey<10>>());
+  // An edit of definitions may be about to change them in all records.
+  bool const mayFollowEdit =
+      !areStored ||
+      (!mExpected.empty() && mExpected.front()->field->GetFieldCatalog().HasDeferredItems(~std::uint32_t{0}));
+  moment.Add(*mCursor, areStored ? std::move(columns) : std::vector<HBKey<10>>(), mayFollowEdit);
 }
 
 // --- Rows --------------------------------------------------------------------------------------------------
