@@ -29,6 +29,7 @@ char const* const OpenSSL::kDefaultExtServersCiphers =
     "AES256-SHA256:AES128-SHA:AES256-SHA:AES:CAMELLIA:!aNULL:!eNULL:!EXPORT:!DES:!RC4:!MD5:!PSK:!aECDH:"
     "!EDH-DSS-DES-CBC3-SHA:!EDH-RSA-DES-CBC3-SHA:!KRB5-DES-CBC3-SHA";
 
+// TLS 1.2 alone: the ORB reads from a line while another thread writes there, and of TLS 1.3 tickets and new keys could come amid that.
 static_assert(OpenSSL::kOmniORBSSLOptions ==
               static_cast<long>(SSL_OP_NO_SSLv3 | SSL_OP_NO_TLSv1 | SSL_OP_NO_TLSv1_1 | SSL_OP_NO_TLSv1_3 |
                                 SSL_OP_CIPHER_SERVER_PREFERENCE));
