@@ -412,6 +412,39 @@ TEST_F(LostEditsTest, RecordsBeginWithOneLogin) {
   EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
 }
 
+// Her host takes long to tell what is new, and she doesn't wait for him.
+TEST_F(LostEditsTest, WhoWaitsForNewsMayCloseTheFile) {
+  constexpr int kHearNews = 84;
+  struct Closing : TaskHandler {
+    bool Continue(Task&) override {
+      if (!isAsked.exchange(true)) file->Disconnect({}, true);
+      return true;
+    }
+    DBFileUser* file = nullptr;
+    std::atomic<bool> isAsked{false};
+  };
+  static LosingRules rules;
+  static Closing closing;
+  closing.file = eve.get();
+  rules.lose = [] { WaitFor([] { return closing.isAsked.load(); }); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  ASSERT_EQ(his.CloseFileUser(tom), 0);  // or she may ask by his login
+  rules.LoseAfter(kHearNews, 1);
+  std::atomic<bool> isDone{false};
+  std::jthread const asking([&] {
+    Thread::CurrentThread()->SetTaskHandler(&closing);
+    eve->GetHost()->TakeNews();
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    isDone = true;
+  });
+  if (!WaitFor([&] { return isDone.load(); })) {
+    ADD_FAILURE() << "she waits for herself";
+    std::_Exit(1);
+  }
+  EXPECT_TRUE(closing.isAsked);
+  EXPECT_FALSE(eve->IsOpen());
+}
+
 // He may have no room for them just then.
 TEST_F(LostEditsTest, StayUntilTheirHostTakesThem) {
   constexpr int kProgram = 86;

@@ -326,13 +326,17 @@ void DBHostedFile::EndFormerLogin(std::uint32_t session) {
   RCLogout::Call(mConnection, session, mRemoteSerial);
 }
 
+// By whose logins this thread waits for answers. The application is asked meanwhile, and may close the file: nobody would end that wait.
+static thread_local std::multiset<std::pair<DBHostedFile const*, std::uint32_t>> tReading;
+
 void DBHostedFile::Logout(DBFileUser const& fileUser) {
   std::uint32_t const session = fileUser.GetSessionID();
   {
     std::unique_lock lock(mMutex);
     if (mLogins.erase(session) == 0) return;
     mIsOutdated = mIsOutdated || mLogins.empty();
-    mHasRead.wait(lock, [&] { return !mReading.contains(session); });
+    std::size_t const own = tReading.count({this, session});
+    mHasRead.wait(lock, [&] { return mReading.count(session) <= own; });
   }
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
 }
@@ -366,11 +370,13 @@ DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {
   std::lock_guard const lock(mFile.mMutex);
   mIsLoggedIn = !mFile.mLogins.empty();
   mSession = mIsLoggedIn ? *mFile.mLogins.begin() : mFile.GetSessionID();
+  tReading.emplace(&mFile, mSession);
   mFile.mReading.insert(mSession);
 }
 DBHostedFile::Reader::~Reader() {
   {
     std::lock_guard const lock(mFile.mMutex);
+    tReading.erase(tReading.find({&mFile, mSession}));
     mFile.mReading.erase(mFile.mReading.find(mSession));
     mFile.mHasRead.notify_all();
   }
