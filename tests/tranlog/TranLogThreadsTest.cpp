@@ -1620,6 +1620,41 @@ TEST_F(TranLogThreadsTest, HalfAFlushThatWasNotLoggedIsNotTakenForAWholeOne) {
   ExpectWhole(40);
 }
 
+// Its rest is on another disk, which fails as the next process opens the file.
+TEST_F(TranLogThreadsTest, HalfAFlushWaitsUntilItsRestCanBeRead) {
+  constexpr std::uint32_t kValues = 80;
+  ASSERT_EQ(RunInChild([](HBFile& file) { return file.CreateOpen() == 0 && file.Close() == 0 ? 0 : 1; }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, kValues / 2)) return 3;
+              if (file.Flush() != 0) return 4;
+              HBPosition root(&file, KNull);
+              std::string const text(1000, 'y');
+              for (std::uint32_t i = 0; i < kValues; ++i) root.Put(Key(50, i), text.data(), 1000);
+              int pages = 0;
+              WriteWatcher const watcher([&](std::string const& path, std::int64_t offset) {
+                if (path.ends_with(".jkd12") && offset >= 4096 && ++pages == 2) ::raise(SIGKILL);
+                return path.ends_with(".flush") && offset >= 4096 ? ENOSPC : 0;
+              });
+              return file.Flush() == 0 ? 5 : 6;
+            }),
+            -1);
+  struct FailsElsewhere : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      std::string const path =
+          std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).string();
+      return operation == kRead && path.ends_with(".flushing") ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+  } disk;
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              FileWatcher::sWatcher = &disk;
+              return file.Open(File::kPermissionReadWrite) == kErrorReadWrite ? 0 : 1;
+            }),
+            0);
+  ExpectWhole(kValues);
+}
+
 // Its close cuts off the page that was changed last, and is killed. So is the next process, as soon as it has ended that.
 TEST_F(TranLogThreadsTest, AFileThatBecomesShorterOutlivesTwoKills) {
   constexpr std::uint32_t kValues = 100;

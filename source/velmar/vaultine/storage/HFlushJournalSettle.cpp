@@ -263,11 +263,14 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
 }
 
 // A flush that went to another disk counts once all of it was there. Until then the usual journal knows what
-// the file lacks.
-bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0) {
+// the file lacks. When it can't be read just now, the reason tells.
+bool HasWholeFlush(UniversalPath const& path, std::uint64_t check = 0, Error* reason = nullptr) {
   File journal(path);
   Head head;
-  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0) return false;
+  Error error = journal.Open(File::kPermissionProbe);
+  if (error == 0) error = ReadHead(journal, head);
+  if (reason && error != kErrorDoesNotExist && error != kErrorEndOfFile) *reason = error;
+  if (error != 0) return false;
   return check == 0 ? head.state == kCommitted
                     : (head.state == kCommitted || head.state == kIsLeft) && head.check == check;
 }
@@ -386,6 +389,7 @@ private:
   UniversalPath mSpare;
   UniversalPath mUsual;
   bool mIsInSpare = false;  // the last flush
+  Error mSpareError;        // why nobody knows that
   bool mNeedsJournal = false;
   Broken mBroken;
 };
@@ -429,6 +433,7 @@ Error Settling::Run(HBLoggedOpening& logged) {
 
   bool const isLost = mBroken.state == kIsElsewhere;  // and a part of it may be in the file
   std::uint64_t const opening = mBroken.opening;
+  if (isLost && mSpareError != 0 && !mInsists) return mSpareError;
   if (isLost && opening == 0 && mNeedsJournal) return WithoutJournal(mFile);
   error = EndFlush(mFile, journal, mBroken, mInsists);
   // Former releases that have ended it leave it there, and may have been killed amid one of their own since.
@@ -454,7 +459,7 @@ Error Settling::FindJournals() {
   if (mWrites) SettleJointFlush(mSpare);
   mUsual = FindJournal(mFile);
   if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
-  mIsInSpare = HasWholeFlush(mSpare, mMissing);
+  mIsInSpare = HasWholeFlush(mSpare, mMissing, &mSpareError);
   if (mMissing != 0 && !mInsists && !mIsInSpare && !HasWholeFlush(mUsual, mMissing))
     return WithoutJournal(mFile);
   mNeedsJournal = !mInsists && NeedsJournal(mFile);
