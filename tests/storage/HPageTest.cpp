@@ -136,6 +136,7 @@ TEST(HPage, RefusesDamageAndKeepsWhatLiesBefore) {
       {"more ends than lists", Bytes("80 00 41 40 40"), 3},
       {"seventeen levels", tooDeep, 2},
       {"the flag of an index page", Bytes("80 00 41 E0 42 00 43"), 2},
+      {"a sector of zeros", Bytes("80 20 41 80 00 41 00 00 00 00 00 42 40 40"), 2},
   };
   for (auto const& c : cases) {
     SCOPED_TRACE(c.name);

@@ -129,7 +129,9 @@ bool HPage::ParseNodes(std::uint32_t used, bool repair) {
       lastOfList |= 1u << level;
     }
     std::uint32_t const size = HNode(&slotByte).CheckedSize(used - offset);
-    if (size == 0) {
+    // Zeros that a disk gives for a lost sector read as nodes without a value, all with the same key.
+    bool const isLost = used - offset >= 4 && GetBig32(&slotByte) == 0;
+    if (size == 0 || isLost) {
       sound = false;
       break;
     }
