@@ -112,6 +112,19 @@ TEST_F(DBRecoverTest, LeavesASoundFileAsItIs) {
   EXPECT_NE(log.find("The indexes were not built."), std::string::npos);
 }
 
+// The disk can have lost the last write to the page of the counter, while those of the records are there.
+TEST_F(DBRecoverTest, NewRecordsTakeNoOthersPlaceWhenTheirCounterIsOld) {
+  AddOrder(u"Ann", u"3", u"7");
+  AddOrder(u"Ben", u"2", u"5");
+  At({orders}).Put(KSerNum, HBSerialKey<9>(1));
+  Reopen();
+  AddOrder(u"Cleo", u"1", u"4");
+  Reopen();
+  AddOrder(u"Dan", u"2", u"2");
+  EXPECT_EQ(GetOrders(*file),
+            (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10", "3 Cleo 1 x 4 = 4", "4 Dan 2 x 2 = 4"}));
+}
+
 TEST_F(DBRecoverTest, PutsRecordsAndFieldsInOrder) {
   AddOrder(u"Ann", u"3", u"7");
   AddOrder(u"Bob", u"2", u"5");

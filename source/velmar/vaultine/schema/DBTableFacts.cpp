@@ -1,5 +1,6 @@
 #include "vaultine/schema/DBTableFacts.h"
 
+#include "DBBitmap.h"
 #include "DBKeys.h"
 #include "vaultine/btree/HPosChange.h"
 
@@ -19,6 +20,26 @@ bool DBTableFacts::ShowRecords(HBFile& file, HBAbstractKey const& table) {
   }
   mShowsRecords.store(file.IsOpen(), std::memory_order_release);  // else nobody has looked
   return true;
+}
+
+// A disk may have lost what was last written to the page of the counter. Who got the number of a record would write over that.
+void DBTableFacts::ReadRowIds(HBFile* file, HBAbstractKey const& table) {
+  std::uint64_t stored = 0;
+  std::uint64_t newest = 0;
+  if (HBPosition node, records; node.GetAnchor(file, table)) {
+    HBSerialKey<9> last;
+    HBKey<255> row;
+    node.Get(KSerNum, last);
+    stored = last.GetValue();
+    if (records.GetAnchor(node, KItems)) records.GetEnd();
+    if (records.GetPrev(row) != HBPosition::kNoNode && DBBitmap::IsRowKey(row))
+      newest = row.GetSerialKeyValue();
+  }
+  std::lock_guard const lock(mMutex);
+  if (mHasRowIds) return;  // and others may have been taken
+  mStoredRow = stored;
+  mLastRow = mRowBefore = std::max(stored, newest);
+  mHasRowIds = true;
 }
 
 }  // namespace Velmar

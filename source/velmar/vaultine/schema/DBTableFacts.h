@@ -219,15 +219,7 @@ private:
     HBPosition(file, KNull).Put(counter, last);
   }
   // Not under the mutex, which those take who have the file.
-  void ReadRowIds(HBFile* file, HBAbstractKey const& table) {
-    HBSerialKey<9> last;
-    HBPosition node;
-    if (node.GetAnchor(file, table)) node.Get(KSerNum, last);
-    std::lock_guard const lock(mMutex);
-    if (mHasRowIds) return;  // and others may have been taken
-    mLastRow = mStoredRow = mRowBefore = last.GetValue();
-    mHasRowIds = true;
-  }
+  void ReadRowIds(HBFile* file, HBAbstractKey const& table);
 
   static constexpr std::uint64_t kAhead = 1 << 14;  // numbers that are stored before somebody takes them
   static constexpr std::uint32_t kSessions = 64;    // of more than these, some share what is known
