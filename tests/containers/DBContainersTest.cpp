@@ -159,6 +159,17 @@ TEST_F(DBContainersTest, WhatIsChangedInAValueIsStored) {
   }
 }
 
+// As with records, the disk can have lost the last write to the page of their counter.
+TEST_F(DBContainersTest, NewPicturesTakeNoOthersPlaceWhenTheirCounterIsOld) {
+  HBSerialKey<9> const first = AddPicture(u"Inside", Noise(5000, 1));
+  HBSerialKey<9> const second = AddPicture(u"Inside", Noise(5000, 2));
+  HBPosition(file->GetMainFile(), LibraryEntry::GetIndexPath(orders)).Delete(KSerNum);
+  HBSerialKey<9> const third = AddPicture(u"Inside", Noise(5000, 3));
+  unsigned seed = 0;
+  for (HBSerialKey<9> const& row : {first, second, third})
+    EXPECT_EQ(GetPicture(DBRecordCursor(*file, orders, row), u"Inside"), Noise(5000, ++seed)) << seed;
+}
+
 TEST_F(DBContainersTest, AfterTheLastKeyThereIsNoFurtherPicture) {
   HBFile* const main = file->GetMainFile();
   LibraryEntry::Key const last(~std::uint64_t{0});

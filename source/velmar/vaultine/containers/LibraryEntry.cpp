@@ -94,9 +94,12 @@ Key LibraryEntry::Create(HBFile* file, Key const& table, CRC const& crc) {
   HBWholeChange const change(file);
   HBPosition index;
   index.SetAnchor(file, GetIndexPath(table));
-  std::uint64_t const last = GetNumber(index, KSerNum);
+  std::uint64_t last = GetNumber(index, KSerNum);
+  auto const canFollow = [&] { return Key(last + 1).GetValue() > last; };
+  // A disk may have lost what was last written to the page of the counter. Another picture would get the place of one that is there.
+  while (canFollow() && HBPosition(file, KNull).NodeExists(GetPath(table, Key(last + 1)))) ++last;
+  if (!canFollow()) return KUnknown;  // there is no greater one
   Key const entry(last + 1);
-  if (entry.GetValue() <= last) return KUnknown;  // there is no greater one
   index.Put(KSerNum, entry);
   HBPosition loose;
   loose.SetAnchor(file, LoosePath(table));
