@@ -263,7 +263,8 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
 }
 
 // Who had it open for reading would keep its first user from writing. And who puts a backup in its place loses nothing of that. Disks
-// of networks let nobody else read what is locked, not even the process that has the lock.
+// of networks let nobody else read what is locked, not even the process that has the lock. That is never without it: what another one
+// stored then would be lost.
 TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
   TreeFile file;
   HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
@@ -271,13 +272,16 @@ TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
   std::string const backup = file.GetPath("backup.jkd12").StdioPath();
   struct Watch : FileWatcher {
     int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
-      if (operation != kRead || !verified->IsOpeningForWriting()) return 0;
+      if (!verified->IsOpeningForWriting()) return 0;
+      isGiven = isGiven || operation == kClose;
+      if (operation != kRead) return 0;
       if (auto const work = std::exchange(others, nullptr)) work();
       return ::flock(descriptor, LOCK_EX | LOCK_NB) == 0 ? 0 : EACCES;
     }
     void After(Operation, int) override {}
     HBFile const* verified = nullptr;
     std::function<void()> others;
+    bool isGiven = false;
   } watch;
   for (bool const isReplaced : {false, true}) {
     SCOPED_TRACE(isReplaced);
@@ -301,6 +305,7 @@ TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
     EXPECT_EQ(error, isReplaced ? kErrorDoesNotExist : 0);
     EXPECT_EQ(opened, isReplaced ? 0 : kErrorPermission);
     EXPECT_EQ(killed.IsOpen(), !isReplaced);
+    EXPECT_FALSE(watch.isGiven);
     if (isReplaced) {
       EXPECT_EQ(killed.Open(File::kPermissionReadWrite), 0);
     }

@@ -227,7 +227,7 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   mPosition = 0;
   mDisk = info.st_dev;
   mNode = info.st_ino;
-  mWritable = writes && !(flags & kOnlyReads);
+  mWritable = writes;
   mFlushFailure = 0;
   mOpenedBy = ::getpid();
   mDescriptor.store(descriptor, std::memory_order_release);

@@ -52,11 +52,7 @@ public:
     kPermissionExclusive = 3,
     kPermissionProbe = 4,  // reads a file that may be in use elsewhere
   };
-  enum OpenFlag : std::uint32_t {
-    kReopen = 1,
-    kOnlyReads = 2,  // with the lock of who writes
-    kWriteThrough = 0x80000000,
-  };
+  enum OpenFlag : std::uint32_t { kReopen = 1, kWriteThrough = 0x80000000 };
   enum Kind : std::uint32_t { kKindLocal = 0, kKindTemporary = 1, kKindHosted = 2 };
 
   explicit File(UniversalPath const& path = {});  // no path: a temporary file in the temporary folder
@@ -124,6 +120,7 @@ public:
   }
   bool IsReadOnly(Error& reason) const;  // whether it can't be written, and why
   void ForceReadOnly() noexcept { mForcedReadOnly = true; }
+  void SetWritable(bool isWritable) noexcept { mWritable = isWritable; }  // while it is open: it keeps its lock
 
   // Deletes the file when it is closed. Once settled (2) nobody changes it.
   enum DeleteOnClose : int { kKeep = 0, kDelete = 1, kSettled = 2 };

@@ -234,22 +234,20 @@ Error HBFile::CheckHardLinks() {
   return kErrorPermission;
 }
 
-// The file is verified as it lies on the disk, opened for reading alone, and gets its caller's permission
-// back. What the verification repaired in memory is written only then.
+// The file is verified as it lies on the disk, and may be written again only then, with what the verification repaired in memory. Its lock
+// stays: whoever got it in between could change what was read already.
 Error HBFile::VerifyAtOpen(Permission permission) {
   if (HasOpeningFlag(kOpenRetryOnVerify)) return kErrorRetry;
   std::uint64_t const scn = GetSCN();
-  std::uint64_t const identifier = GetFileIdentifier();
-  mOpeningForWriting = permission != kPermissionRead;
-  // Reopened rather than closed, since closing deletes a file that is to go then. Whoever else opened it now, if only for reading,
-  // would keep this from writing. It reads where it has the lock, since disks of networks refuse all others, also in this process.
-  Error error = File::Open(permission, kReopen | kOnlyReads);
-  if (error == 0) error = Verify(nullptr);
+  bool const writes = permission != kPermissionRead;
+  mOpeningForWriting = writes;
+  SetWritable(false);
+  Error error = Verify(nullptr);
+  SetWritable(writes);
   mOpeningForWriting = false;
-  Error reopened = File::Open(permission, kReopen);
   // The pages in memory don't belong to what somebody has put in its place meanwhile.
-  if (reopened == 0 && GetFileIdentifier() != identifier) reopened = kErrorDoesNotExist;
-  if (reopened != 0 && (error == 0 || error == kErrorCancelled)) error = reopened;
+  bool const isReplaced = File(GetPath()).GetFileIdentifier() != GetFileIdentifier();
+  if (isReplaced && (error == 0 || error == kErrorCancelled)) error = kErrorDoesNotExist;
   if (error == 0 && !IsReadOnly()) error = StoreLastPageNumber();
   if (error != 0 && error != kErrorCancelled) return error;
   if (!mOpenedClean || GetSCN() != scn) {
