@@ -313,6 +313,34 @@ TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
   }
 }
 
+// Another process may have it open, and a journal there, while the former one is still about to let go of its own.
+TEST(HBFileDamageTest, WhoClosesAFileLeavesTheNextOneHisJournal) {
+  TreeFile file;
+  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+  ASSERT_EQ(file->Flush(), 0);
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kClose || isNext || File(database).Open(File::kPermissionReadWrite) != 0) return 0;
+      isNext = true;
+      std::filesystem::remove(journal);
+      std::ofstream(journal) << "next";
+      return 0;
+    }
+    void After(Operation, int) override {}
+    UniversalPath database;
+    std::string journal;
+    std::atomic<bool> isNext{false};
+  } watch;
+  watch.database = file.GetPath();
+  watch.journal = file.GetPath().StdioPath() + ".flush";
+  ASSERT_TRUE(std::filesystem::exists(watch.journal));
+  FileWatcher::sWatcher = &watch;
+  EXPECT_EQ(file->Close(), 0);
+  WatchedCall::EndWatch();
+  EXPECT_TRUE(watch.isNext);
+  EXPECT_TRUE(std::filesystem::exists(watch.journal));
+}
+
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the
 // cache like that, and what waits beside the file for its next flush is no less there afterwards.
 TEST(HBFileDamageTest, NobodyFindsPagesWithoutTheirNodes) {

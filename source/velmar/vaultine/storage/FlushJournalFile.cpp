@@ -514,13 +514,15 @@ void SettleJointFlush(UniversalPath const& path) {
 
 void Discard(UniversalPath const& path) {
   File journal(path);
-  if (journal.Open(File::kPermissionReadWrite) == 0) {
-    Head head;
-    if (ReadHead(journal, head) == 0 && head.opening != 0) {
-      static_cast<void>(WriteHead(journal, {}));
-      static_cast<void>(journal.Flush(false));
-    }
-    static_cast<void>(journal.Close());
+  static_cast<void>(journal.Open(File::kPermissionReadWrite));
+  Discard(path, journal);
+}
+
+void Discard(UniversalPath const& path, File& journal) {
+  Head head;
+  if (journal.IsOpen() && ReadHead(journal, head) == 0 && head.opening != 0) {
+    static_cast<void>(WriteHead(journal, {}));
+    static_cast<void>(journal.Flush(false));
   }
   ForgetFirst(path);
   static_cast<void>(path.Delete());

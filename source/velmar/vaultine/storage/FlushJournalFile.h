@@ -133,6 +133,7 @@ Error OpenInTurn(File& journal, File::Permission permission, std::uint32_t until
 void SettleJointFlush(UniversalPath const& path);
 // A power cut could bring it back beside a database that has changed since, so it says first that it is over.
 void Discard(UniversalPath const& path);
+void Discard(UniversalPath const& path, File& journal);  // by whoever has it open
 // The journal of a database whose name is used by another one now goes on under its number. That database may
 // even be open.
 void MakeWay(UniversalPath const& path, std::uint64_t user);

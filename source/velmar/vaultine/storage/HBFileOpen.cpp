@@ -434,6 +434,7 @@ Error HBFile::Close() {
   HBTree::Get().Disassociate(*mRootPosition);
   static_cast<void>(cache.FlushFile(this, kFlushLocked | kFlushInvalidate | kFlushDiscard));
   if (!isForced) {
+    if (isClean) mFlushJournal->Delete();
     mForcedBy = error.GetCode();  // for commits that have yet to answer
     error.Set(File::Close());
   }
@@ -449,7 +450,7 @@ Error HBFile::Close() {
   // The next opening of this one finds its part of what they have in common.
   HBEngine::sEngine->UseEach(others, [](HBFile& other) { static_cast<void>(other.Flush()); });
   DetachLog(*this);  // waits for those who still write down what is logged
-  mFlushJournal->Close(isClean);
+  mFlushJournal->Close();
   if (isForced) {
     MutexHolder lock(mRedoLogMutex);
     mRedoLog.reset();  // as it is: it ends with the last whole flush

@@ -14,6 +14,7 @@
 #include "HBFile.h"
 #include "support/Debug.h"
 #include "support/Digits.h"
+#include "support/MemoryReserve.h"
 #include "support/Random.h"
 #include "support/Thread.h"
 #include "vaultine/storage/BigEndian.h"
@@ -925,7 +926,17 @@ Error HFlushJournal::End() {
   return 0;
 }
 
-void HFlushJournal::Close(bool closedCleanly) {
+void HFlushJournal::Delete() {
+  MemoryReserve const reserve;  // the file would stay locked
+  std::lock_guard const lock(mMutex);
+  if (!mFile) return;
+  UniversalPath const path = mFile->GetResolvedPath();
+  if (File(path).GetFileIdentifier() != mFile->GetFileIdentifier()) return;
+  Discard(path, *mFile);
+  DeleteKept();
+}
+
+void HFlushJournal::Close() {
   HJointFiles::Forget(mDatabase);
   ForgetAll();
   std::lock_guard const lock(mMutex);  // when a program ends, somebody may still ask for room
@@ -940,7 +951,7 @@ void HFlushJournal::Close(bool closedCleanly) {
   bool const isThere = File(path).GetFileIdentifier() == mFile->GetFileIdentifier();
   static_cast<void>(mFile->Close());
   // Where a log is over, the file may still name it: then this says that the file has all of that.
-  if (isThere && (closedCleanly || (mIdle && mOpening == 0 && !mIsLogOver))) {
+  if (isThere && mIdle && mOpening == 0 && !mIsLogOver) {
     Discard(path);
     DeleteKept();
   }

@@ -29,7 +29,7 @@ struct HBLoggedOpening;
 class HFlushJournal {
 public:
   explicit HFlushJournal(HBFile const& file) : mDatabase(file) {}
-  ~HFlushJournal() { Close(false); }
+  ~HFlushJournal() { Close(); }
 
   // On a full disk they stay in memory.
   void PutAside(std::uint32_t page, unsigned char const* block);
@@ -141,9 +141,11 @@ public:
   Error WriteAll(Write const& write);  // in page order, but the last one of the file at rest first
   Error End();
 
+  // Of a file that is about to be closed cleanly. It still has its lock: whoever gets that next may have a journal there at once.
+  void Delete();
   // With the file, after its last flush. The journal of a flush that failed stays, and that of a logged file
   // which was not closed cleanly.
-  void Close(bool closedCleanly);
+  void Close();
 
   // In a forked process, whose parent has ended or closed the database, and may have flushed it before, or
   // begun to. Whether what it has was all known at a change; a journal of its own, with what that had then,
