@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -24,6 +25,13 @@
 #include "vaultine/btree/HBRowReader.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
+
+// What happens between the opening of a file and its lock.
+static thread_local std::function<void()> const* gBeforeLock = nullptr;
+extern "C" int flock(int file, int operation) noexcept {
+  if (auto const* const happen = std::exchange(gBeforeLock, nullptr)) (*happen)();
+  return static_cast<int>(::syscall(SYS_flock, file, operation));
+}
 
 namespace Velmar {
 namespace {
@@ -339,6 +347,22 @@ TEST(HBFileDamageTest, WhoClosesAFileLeavesTheNextOneHisJournal) {
   WatchedCall::EndWatch();
   EXPECT_TRUE(watch.isNext);
   EXPECT_TRUE(std::filesystem::exists(watch.journal));
+}
+
+// Programs that start together make the file that none of them finds, and one may be done with it before another has its lock.
+TEST(HBFileDamageTest, WhoMakesAFileKeepsThatOfAnotherProcess) {
+  TreeFile const engine;
+  HBFile own(engine.GetPath("new.jkd12"));
+  HBFile other(own.GetPath());
+  std::function<void()> const makeOther = [&] {
+    EXPECT_EQ(other.CreateOpen(), 0);
+    HBPosition(&other, KNull).Put(HBSerialKey<9>(1), "value", 5);
+    EXPECT_EQ(other.Close(), 0);
+  };
+  gBeforeLock = &makeOther;
+  EXPECT_EQ(own.CreateOpen(), kErrorExistsAlready);
+  EXPECT_EQ(other.Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(HBPosition(&other, KNull).NodeExists(HBSerialKey<9>(1)));
 }
 
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the

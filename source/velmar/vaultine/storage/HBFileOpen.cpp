@@ -60,7 +60,16 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
     if (error != 0) return error;
     created = true;
   }
-  if (!IsOpen()) error = File::Open(kPermissionReadWrite);
+  if (!IsOpen()) {
+    error = File::Open(kPermissionReadWrite);
+    // Another process may have taken it for what is left of a creation before this one had its lock, and have a database there now.
+    std::int64_t size = 0;
+    if (error == 0 && created) error = GetEOF(size);
+    if (size != 0) {
+      static_cast<void>(File::Close());  // it is not ours
+      return kErrorExistsAlready;
+    }
+  }
   if (error == 0) {
     if (created) HFlushJournal::MakeWayFor(*this);
     mType = kCurrentFormat;
