@@ -52,6 +52,13 @@ protected:
     ASSERT_EQ(total.Commit(), 0);
     ASSERT_EQ(schema.Commit(), 0);
   }
+  // What a formula gives for each of the first four sales.
+  std::string GetSums(std::shared_ptr<DBResultSet> const& sorted, char16_t const* formula) {
+    std::string all;
+    for (std::uint64_t row = 1; row <= 4; ++row)
+      all += Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(row)), sales, formula) + " ";
+    return all;
+  }
 };
 
 // What they come to is kept then, but only for as long as nothing changes.
@@ -510,13 +517,7 @@ TEST_F(DBSummaryTest, GroupsFollowAGlobalValueThatTellsThemApart) {
   order.Add({DBSortSpec::Entry::kAscending, group});
   auto const sorted = DBResultSet::Create(*file, sales.alias);
   ASSERT_EQ(sorted->Sort(order), 0);
-  auto const sums = [&] {
-    std::string all;
-    for (std::uint64_t row = 1; row <= 4; ++row)
-      all += Evaluate(DBRecordCursor(sorted, HBSerialKey<9>(row)), sales, u"GetSummary ( Total ; IsMuch )") +
-             " ";
-    return all;
-  };
+  auto const sums = [&] { return GetSums(sorted, u"GetSummary ( Total ; IsMuch )"); };
   EXPECT_EQ(sums(), "3 3 12 12 ");
   Change(*file, sales, 1, {{u"Limit", u"1"}});
   EXPECT_TRUE(sorted->AdjustOrder(0x1200, sales.base, nullptr, nullptr, &group));
@@ -526,6 +527,33 @@ TEST_F(DBSummaryTest, GroupsFollowAGlobalValueThatTellsThemApart) {
   EXPECT_EQ(sums(), "7 7 7 8 ");
   EXPECT_TRUE(sorted->UpdateOrder());
   EXPECT_EQ(sums(), "7 7 7 8 ");
+}
+
+TEST_F(DBSummaryTest, GroupsFollowAWordThatGoesFromOneGlobalValueToTheNext) {
+  AddTotalOf(sales, u"Total", u"Sum");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    AddTo(schema, sales,
+          {{u"First", kDataText, DBField::kGlobal},
+           {u"Second", kDataText, DBField::kGlobal},
+           {u"Place", kDataNumber, 0, 0, u"( Who = First ) + 2 * ( Who = Second )"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  for (auto const& [who, sum] :
+       {std::pair(u"Ann Lee", u"1"), {u"Bo", u"2"}, {u"Ann", u"4"}, {u"Lee Bo", u"8"}})
+    Add(sales, {{u"Who", who}, {u"Sum", sum}});
+  Change(*file, sales, 1, {{u"First", u"Ann Lee"}, {u"Second", u"Bo"}});
+  DBSortSpec order;
+  order.Add(
+      {DBSortSpec::Entry::kAscending,
+       DBFieldSpec(sales.alias, FieldKey(file->GetTableProxy(sales.base).GetFieldCatalog(), u"Place"))});
+  auto const sorted = DBResultSet::Create(*file, sales.alias);
+  ASSERT_EQ(sorted->Sort(order), 0);
+  char16_t const* const sum = u"GetSummary ( Total ; Place )";
+  EXPECT_EQ(GetSums(sorted, sum), "1 2 12 12 ");
+  Change(*file, sales, 1, {{u"First", u"Ann"}, {u"Second", u"Lee Bo"}});
+  EXPECT_EQ(GetSums(sorted, sum), "3 3 4 8 ");
 }
 
 // Whoever names them, the field's formula or a function.

@@ -83,7 +83,11 @@ public:
     for (std::size_t i = 0; i < mFields.size(); ++i) {
       DBTableProxy& proxy = mFields[i].first->GetTableProxy(mFields[i].second.GetTableKey());
       DBField const field(proxy.GetFieldCatalog(), mFields[i].second.GetFieldKey());
-      if (field.HasOptions(DBField::kGlobal)) changes += ' ' + GetGlobal(proxy, mFields[i], field);
+      if (field.HasOptions(DBField::kGlobal)) {
+        // With its length: "Ann Lee" and "Bo" are others than "Ann" and "Lee Bo".
+        std::string const value = GetGlobal(proxy, mFields[i], field);
+        changes += ' ' + std::to_string(value.size()) + ' ' + value;
+      }
       if (!field.HasOptions(DBField::kUnstored)) continue;
       FollowWays(field, changes);
       FollowFormula(field);
