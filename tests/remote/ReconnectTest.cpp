@@ -167,6 +167,39 @@ TEST_F(ReconnectTest, HasListsOfValuesAsTheyAreByNow) {
   EXPECT_EQ(countCustomers(), 3u);
 }
 
+// An older copy has taken the file's place, and its list has seen as many edits as the one that she has read.
+TEST_F(ReconnectTest, HasTypedListsAsTheyAreByNow) {
+  DBValueList colours(*file, KUnknown);
+  ASSERT_EQ(colours.Create(), 0);
+  ASSERT_EQ(colours.SetName(u"Colours"), 0);
+  ASSERT_EQ(colours.Commit(), 0);
+  HBSerialKey<5> const list(colours.GetKey());
+  auto const type = [&](char16_t const* values) {
+    DBValueList typed(*file, list);
+    ASSERT_EQ(typed.Open(), 0);
+    typed.SetCustomListData(Text(unistring(values)));
+    ASSERT_EQ(typed.Commit(), 0);
+  };
+  auto const read = [&] {
+    DBValueListIterPtr const values(DBValueList(*remote, list), DBRecordCursor(*remote, orders), kDataText,
+                                    remote->GetLocale(), false);
+    DBData first;
+    EXPECT_TRUE(values->GetNextFull(first));
+    return first.GetAsText().AsUnistring();
+  };
+  std::string const shop = engine.GetPath().StdioPath();
+  Exchange(shop, shop + ".former");
+  type(u"red");
+  remote->GetHost()->TakeNews();
+  EXPECT_EQ(read(), u"red");
+  ASSERT_NO_FATAL_FAILURE(EndHost());
+  std::filesystem::copy_file(shop + ".former", shop, std::filesystem::copy_options::overwrite_existing);
+  ASSERT_NO_FATAL_FAILURE(ShareAnew());
+  type(u"blue");
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  EXPECT_EQ(read(), u"blue");
+}
+
 // Nobody has told of them, and windows would go on showing the former fields.
 TEST_F(ReconnectTest, TellsAllSessionsOfEdits) {
   struct Watching : DBFileUser {

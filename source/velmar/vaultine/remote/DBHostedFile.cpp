@@ -48,6 +48,7 @@
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HBPad.h"
 #include "vaultine/storage/HPage.h"
+#include "vaultine/valuelists/DBValueListCache.h"
 #include "vaultine/values/DBContainerUses.h"
 #include "vaultine/values/DBRowValues.h"
 
@@ -533,6 +534,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   bool const isSameOpening = mIncarnation == incarnation;
   if (error == 0) error = DBError(mCopy.CompareWithHost(isSameOpening, isSameOpening ? nullptr : findLast));
   if (error == 0) {
+    GetValueListCache().Clear();  // an older copy of the file may have counted as many edits of a list
     mOpenings = openings;
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);
