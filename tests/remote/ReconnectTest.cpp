@@ -1543,6 +1543,7 @@ TEST_F(LaptopTest, HearsThatFieldsHaveChangedMeanwhile) {
 TEST_F(LaptopTest, PutsNothingIntoAnotherField) {
   laptop->work.Abort();
   ASSERT_EQ(file->Copy(engine.GetPath("Backup.jkd12")), 0);
+  AddOrder(u"Eve", u"1", u"1");
   AddFields({{u"Diary", kDataText}});
   HBSerialKey<5> const notes = AddNotes();
   DBTransaction made;
@@ -1551,14 +1552,33 @@ TEST_F(LaptopTest, PutsNothingIntoAnotherField) {
     DBRecordCursor order(*remote, orders, HBSerialKey<9>(1));
     ASSERT_EQ(Put(order, laptop->work, u"Diary", u"for nobody"), 0);
   }
+  remote->GetHost()->TakeNews();
+  ASSERT_EQ(GetOrders(*remote).size(), 4u);  // of which the next host lacks one
   LoseHost();
   ASSERT_NO_FATAL_FAILURE(GoBackTo(engine.GetPath("Backup.jkd12")));
   AddFields({{u"News", kDataText}});
+  for (char16_t const* const tag : {u"new", u"for all"})  // more edits than the other one has seen
+    ChangeField(u"News", [&](DBField& field) { field.SetTagListString(tag); });
   ASSERT_EQ(AddTable(u"Bills"), notes);
   ASSERT_EQ(file->SetShareable(true), 0);
   ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
   EXPECT_EQ(laptop->work.RelockRecords(), 307);
   EXPECT_EQ(made.RelockRecords(), 307);
+}
+
+// Her host has only closed the file for a while.
+TEST_F(LaptopTest, KeepsItsWorkWhenAFieldGetsAnotherName) {
+  ASSERT_EQ(GetOrders(*remote).size(), 4u);
+  LoseHost();
+  ASSERT_TRUE(WaitFor([&] { return file->SetShareable(false) == 0; }));
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
+  ChangeField(u"Quantity", [](DBField& field) { EXPECT_EQ(field.SetName(u"Pieces"), 0); });
+  ASSERT_EQ(file->SetShareable(true), 0);
+  ASSERT_EQ(laptop->ReconnectFile(*remote), 0);
+  EXPECT_EQ(laptop->work.RelockRecords(), 0);
+  EXPECT_EQ(laptop->work.Commit(), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Pieces"), "5");
 }
 
 // Nor does a value that only she has show there.

@@ -85,9 +85,10 @@ std::uint64_t GetIdentity(DBCatalogMember const& member) {
   return std::uint64_t{begin} << 32 | static_cast<std::uint32_t>(member.GetModCount().GetValue());
 }
 
-bool IsAnother(DBCatalogMember const& member, std::uint64_t before) {
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before, bool mayBeOlder) {
   std::uint64_t const now = GetIdentity(member);
-  return now >> 32 != before >> 32 && static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before);
+  return now >> 32 != before >> 32 &&
+         (mayBeOlder || static_cast<std::uint32_t>(now) <= static_cast<std::uint32_t>(before));
 }
 
 DBError CheckMemberName(DBCatalogMember const& member, M_DBNameList const& names, unistring const& name) {

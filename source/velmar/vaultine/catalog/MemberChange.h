@@ -24,9 +24,10 @@ DBError ChangeInEdit(DBCatalogMember& member, HBPosition edit,
                      std::function<void(HBPosition& node)> const& change);
 
 // Which table or field that is. An older copy of the file may have taken its place, where somebody has then made another one with this
-// number. One that has only got another name was edited.
+// number. One that has only got another name was edited. Nobody can tell that of a file that `mayBeOlder`: the other one may have seen more
+// edits by now.
 std::uint64_t GetIdentity(DBCatalogMember const& member);
-bool IsAnother(DBCatalogMember const& member, std::uint64_t before);
+bool IsAnother(DBCatalogMember const& member, std::uint64_t before, bool mayBeOlder = false);
 
 // What a member's name must be, among those of its catalog; with 8200 only formulas can't take it as it is.
 DBError CheckMemberName(DBCatalogMember const& member, M_DBNameList const& names, unistring const& name);

@@ -499,10 +499,11 @@ static bool HasPicturesOfOthers(DBTableProxy& table, DBHeldRow const& row) {
 
 // Those that are others by now.
 static std::set<HBSerialKey<5>> FindOthers(DBTableProxy& table,
-                                           std::map<HBSerialKey<5>, std::uint64_t> const& fields) {
+                                           std::map<HBSerialKey<5>, std::uint64_t> const& fields,
+                                           bool mayBeOlder) {
   std::set<HBSerialKey<5>> others;
   for (auto const& [key, identity] : fields) {
-    if (IsAnother(DBField(table.GetFieldCatalog(), key), identity)) others.insert(key);
+    if (IsAnother(DBField(table.GetFieldCatalog(), key), identity, mayBeOlder)) others.insert(key);
   }
   return others;
 }
@@ -573,13 +574,16 @@ static bool NamesOthers(DBTableProxy& table, DBHeldRows const& held, std::uint64
 bool DBTransaction::File::HasChangedAtHost(DBTransaction const& transaction) const {
   for (auto const& [key, table] : tables) {
     if (table.proxy->HasOwnRecords() || table.IsEmpty()) continue;
+    // An older copy lacks records, too. Else the host has only begun anew, and what has another name is the same.
+    bool const mayBeOlder = fileUser->GetMainFile()->GetTableFacts(key).GetLoss(opening).count != 0;
     // What was calculated follows the former definitions.
     if (GetFieldsVersion(*table.proxy) != table.fieldsVersion ||
         GetFormulasVersion(*table.proxy) != table.identities->formulas ||
-        IsAnother(DBTable(fileUser->GetTableCatalog(), table.proxy->GetTableKey()), table.identities->table))
+        IsAnother(DBTable(fileUser->GetTableCatalog(), table.proxy->GetTableKey()), table.identities->table,
+                  mayBeOlder))
       return true;
     if (table.made != 0 && NamesOthers(*table.proxy, table, opening)) return true;
-    std::set<HBSerialKey<5>> const others = FindOthers(*table.proxy, table.identities->fields);
+    std::set<HBSerialKey<5>> const others = FindOthers(*table.proxy, table.identities->fields, mayBeOlder);
     for (DBHeldRow const& row : table) {
       if (row.state == kNotHeld) continue;
       if (HasPicturesOfOthers(*table.proxy, row)) return true;
