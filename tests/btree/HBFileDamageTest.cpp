@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <sys/resource.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,6 +11,7 @@
 #include <utility>
 
 #include "../fuzz/DamagedFile.h"
+#include "../support/BeforeLock.h"
 #include "../support/Bytes.h"
 #include "../support/FileFaults.h"
 #include "../support/NoMemory.h"
@@ -25,13 +25,6 @@
 #include "vaultine/btree/HBRowReader.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
-
-// What happens between the opening of a file and its lock.
-static thread_local std::function<void()> const* gBeforeLock = nullptr;
-extern "C" int flock(int file, int operation) noexcept {
-  if (auto const* const happen = std::exchange(gBeforeLock, nullptr)) (*happen)();
-  return static_cast<int>(::syscall(SYS_flock, file, operation));
-}
 
 namespace Velmar {
 namespace {

@@ -5,7 +5,6 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -22,19 +21,13 @@
 #include <utility>
 #include <vector>
 
+#include "BeforeLock.h"
 #include "FileFaults.h"
 #include "Killed.h"
 #include "TestFolder.h"
 #include "support/DateTime.h"
 #include "support/Directory.h"
 #include "support/WatchedCall.h"
-
-// What happens between the opening of a file and its lock.
-static thread_local std::function<void()> const* gBeforeLock = nullptr;
-extern "C" int flock(int file, int operation) noexcept {
-  if (auto const* const happen = std::exchange(gBeforeLock, nullptr)) (*happen)();
-  return static_cast<int>(::syscall(SYS_flock, file, operation));
-}
 
 namespace Velmar {
 
