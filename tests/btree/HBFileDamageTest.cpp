@@ -314,32 +314,40 @@ TEST(HBFileDamageTest, OthersLeaveAFileAloneThatIsBeingVerified) {
   }
 }
 
-// Another process may have it open, and a journal there, while the former one is still about to let go of its own.
+// Another process may have it open, and a journal there, while the former one is still about to let go of its own: also of a file that
+// nobody has changed since a pause.
 TEST(HBFileDamageTest, WhoClosesAFileLeavesTheNextOneHisJournal) {
-  TreeFile file;
-  HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
-  ASSERT_EQ(file->Flush(), 0);
-  struct Watch : FileWatcher {
-    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
-      if (operation != kClose || isNext || File(database).Open(File::kPermissionReadWrite) != 0) return 0;
-      isNext = true;
-      std::filesystem::remove(journal);
-      std::ofstream(journal) << "next";
-      return 0;
+  for (bool const isUnchanged : {false, true}) {
+    SCOPED_TRACE(isUnchanged);
+    TreeFile file;
+    HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+    ASSERT_EQ(file->Flush(), 0);
+    if (isUnchanged) {
+      ASSERT_EQ(file->Pause(), 0);
+      file->Resume();
     }
-    void After(Operation, int) override {}
-    UniversalPath database;
-    std::string journal;
-    std::atomic<bool> isNext{false};
-  } watch;
-  watch.database = file.GetPath();
-  watch.journal = file.GetPath().StdioPath() + ".flush";
-  ASSERT_TRUE(std::filesystem::exists(watch.journal));
-  FileWatcher::sWatcher = &watch;
-  EXPECT_EQ(file->Close(), 0);
-  WatchedCall::EndWatch();
-  EXPECT_TRUE(watch.isNext);
-  EXPECT_TRUE(std::filesystem::exists(watch.journal));
+    struct Watch : FileWatcher {
+      int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+        if (operation != kClose || isNext || File(database).Open(File::kPermissionReadWrite) != 0) return 0;
+        isNext = true;
+        std::filesystem::remove(journal);
+        std::ofstream(journal) << "next";
+        return 0;
+      }
+      void After(Operation, int) override {}
+      UniversalPath database;
+      std::string journal;
+      std::atomic<bool> isNext{false};
+    } watch;
+    watch.database = file.GetPath();
+    watch.journal = file.GetPath().StdioPath() + ".flush";
+    ASSERT_TRUE(std::filesystem::exists(watch.journal));
+    FileWatcher::sWatcher = &watch;
+    EXPECT_EQ(file->Close(), 0);
+    WatchedCall::EndWatch();
+    EXPECT_TRUE(watch.isNext);
+    EXPECT_TRUE(std::filesystem::exists(watch.journal));
+  }
 }
 
 // Programs that start together make the file that none of them finds, and one may be done with it before another has its lock.

@@ -442,8 +442,8 @@ Error HBFile::Close() {
   }
   HBTree::Get().Disassociate(*mRootPosition);
   static_cast<void>(cache.FlushFile(this, kFlushLocked | kFlushInvalidate | kFlushDiscard));
+  mFlushJournal->Delete(isClean);
   if (!isForced) {
-    if (isClean) mFlushJournal->Delete();
     mForcedBy = error.GetCode();  // for commits that have yet to answer
     error.Set(File::Close());
   }

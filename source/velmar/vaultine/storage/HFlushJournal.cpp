@@ -926,10 +926,11 @@ Error HFlushJournal::End() {
   return 0;
 }
 
-void HFlushJournal::Delete() {
+void HFlushJournal::Delete(bool closesCleanly) {
   MemoryReserve const reserve;  // the file would stay locked
   std::lock_guard const lock(mMutex);
-  if (!mFile) return;
+  // Where a log is over, the file may still name it: then this says that the file has all of that.
+  if (!mFile || (!closesCleanly && (!mIdle || mOpening != 0 || mIsLogOver))) return;
   UniversalPath const path = mFile->GetResolvedPath();
   if (File(path).GetFileIdentifier() != mFile->GetFileIdentifier()) return;
   Discard(path, *mFile);
@@ -946,15 +947,6 @@ void HFlushJournal::Close() {
   mRoom = 0;
   if (mSpare) static_cast<void>(mSpare->Close());  // it belongs to the next opening
   mSpare.reset();
-  if (!mFile) return;
-  UniversalPath const path = mFile->GetResolvedPath();
-  bool const isThere = File(path).GetFileIdentifier() == mFile->GetFileIdentifier();
-  static_cast<void>(mFile->Close());
-  // Where a log is over, the file may still name it: then this says that the file has all of that.
-  if (isThere && mIdle && mOpening == 0 && !mIsLogOver) {
-    Discard(path);
-    DeleteKept();
-  }
   mKept.clear();
   mFile.reset();
   mIdle = true;

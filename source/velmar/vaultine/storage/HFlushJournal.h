@@ -141,11 +141,10 @@ public:
   Error WriteAll(Write const& write);  // in page order, but the last one of the file at rest first
   Error End();
 
-  // Of a file that is about to be closed cleanly. It still has its lock: whoever gets that next may have a journal there at once.
-  void Delete();
-  // With the file, after its last flush. The journal of a flush that failed stays, and that of a logged file
-  // which was not closed cleanly.
-  void Close();
+  // Of a file that is about to be closed, after its last flush. It still has its lock: whoever gets that next may have a journal there at
+  // once. That of a flush that failed stays, and that of a logged file which is not closed cleanly.
+  void Delete(bool closesCleanly);
+  void Close();  // with the file
 
   // In a forked process, whose parent has ended or closed the database, and may have flushed it before, or
   // begun to. Whether what it has was all known at a change; a journal of its own, with what that had then,
