@@ -366,6 +366,28 @@ TEST(HBFileDamageTest, WhoMakesAFileKeepsThatOfAnotherProcess) {
   EXPECT_TRUE(HBPosition(&other, KNull).NodeExists(HBSerialKey<9>(1)));
 }
 
+// Whoever gets the lock of the file that this leaves may make a database of it at once.
+TEST(HBFileDamageTest, WhoCannotMakeAFileDeletesNoneOfAnotherProcess) {
+  TreeFile const engine;
+  HBFile file(engine.GetPath("new.jkd12"));
+  struct FullDisk : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      wasLeft = wasLeft || (operation == kClose && std::filesystem::exists(path));
+      return operation == kWrite ? ENOSPC : 0;
+    }
+    void After(Operation, int) override {}
+    std::string path;
+    bool wasLeft = false;
+  } disk;
+  disk.path = file.GetPath().StdioPath();
+  FileWatcher::sWatcher = &disk;
+  Error const error = file.CreateOpen();
+  WatchedCall::EndWatch();
+  EXPECT_EQ(error, kErrorDiskFull);
+  EXPECT_FALSE(disk.wasLeft);
+  EXPECT_FALSE(std::filesystem::exists(disk.path));
+}
+
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the
 // cache like that, and what waits beside the file for its next flush is no less there afterwards.
 TEST(HBFileDamageTest, NobodyFindsPagesWithoutTheirNodes) {

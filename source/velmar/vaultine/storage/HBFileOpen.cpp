@@ -92,10 +92,10 @@ Error HBFile::CreateOpen(std::uint32_t const* createAttributes, HBEncryptionInfo
     return 0;
   }
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushInvalidate | kFlushDiscard));
-  bool const closed = File::Close() == 0;
+  // A file that was there before is not this call's to delete, nor is what somebody makes of this one once he has its lock.
+  if (created && IsOpen()) static_cast<void>(Delete());
+  static_cast<void>(File::Close());
   DetachLog(*this);
-  // A file that was there before is not this call's to delete.
-  if (created && closed) static_cast<void>(Delete());
   return error;
 }
 
