@@ -15,6 +15,7 @@
 #include "../btree/HiddenNodes.h"
 #include "../files/PassPhrase.h"
 #include "../guests/NotForGuests.h"
+#include "../support/BeforeLock.h"
 #include "../support/Bytes.h"
 #include "../support/Killed.h"
 #include "../support/NetworkDisk.h"
@@ -71,6 +72,26 @@ TEST_F(DBFileCopyTest, CopiesAreWhole) {
   EXPECT_EQ(file->Copy(engine.GetPath("Other.jkd12")), 9);
   EXPECT_EQ(file->CopyCompressed(engine.GetPath("Other.jkd12"), true), 9);
   EXPECT_FALSE(engine.GetPath("Other.jkd12").Exists());
+}
+
+// Another program makes a database of that name while the empty file that keeps it is unlocked for a moment.
+TEST_F(DBFileCopyTest, CopiesTakeNoNameThatAnotherProcessHasJustUsed) {
+  HBFile other(engine.GetPath("Copy.jkd12"));
+  std::function<void()> const makeOther = [&] {
+    std::int64_t size = 0;
+    static_cast<void>(other.GetEOF(size));
+    if (size == 0 || other.CreateOpen() != 0) {  // it is not there yet, or locked
+      gBeforeLock = &makeOther;
+      return;
+    }
+    HBPosition(&other, KNull).Put(HBSerialKey<9>(1), "value", 5);
+    EXPECT_EQ(other.Close(), 0);
+  };
+  gBeforeLock = &makeOther;
+  EXPECT_EQ(file->Copy(other.GetPath()), kErrorExistsAlready);
+  gBeforeLock = nullptr;
+  ASSERT_EQ(other.Open(File::kPermissionReadWrite), 0);
+  EXPECT_TRUE(HBPosition(&other, KNull).NodeExists(HBSerialKey<9>(1)));
 }
 
 // With the same pass phrase, and nowhere in the clear.

@@ -6,6 +6,7 @@
 #include "support/Directory.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/storage/FileDrafts.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBEngine.h"
 #include "vaultine/storage/HCacheMgr.h"
 
@@ -18,6 +19,7 @@ Error CreateEmpty(UniversalPath const& path) {
   HBFile file(path);
   file.SetOpeningFlags(HBFile::kOpenNoTranLog);
   file.DetachFreeListOnClose(false);
+  static_cast<void>(file.KeepInMemory(true));  // its pages would look like those of a database
   if (Error const error = file.CreateOpen(); error != 0) return error;
   static_cast<void>(HBEngine::sEngine->GetCacheMgr()->FlushFile(&file, kFlushInvalidate | kFlushDiscard));
   return file.Close();
@@ -43,6 +45,9 @@ Error FileDraft::Begin() {
   UniversalPath const place = mName.GetResolvedPath();
   if (File(place).GetFileIdentifier() == mName.GetFileIdentifier()) mName.SetPath(place);
   Error error = mName.Open(File::kPermissionReadWrite);
+  // Another process may have made a database of it since it was closed.
+  constexpr std::size_t kRootAt = HPage::kBlockSize;
+  if (error == 0 && FlushJournalFile::ReadNumber(mName, kRootAt + 8) != 0) error = kErrorExistsAlready;
   if (error == 0) error = mName.SetEOF(0);
   if (error != 0) return error;
   FileDrafts::DeleteLeft(mName.GetPath());
