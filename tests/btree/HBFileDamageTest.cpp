@@ -23,6 +23,7 @@
 #include "support/Thread.h"
 #include "support/WatchedCall.h"
 #include "vaultine/btree/HBRowReader.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HCacheMgr.h"
 #include "vaultine/storage/HPageChange.h"
 
@@ -386,6 +387,33 @@ TEST(HBFileDamageTest, WhoCannotMakeAFileDeletesNoneOfAnotherProcess) {
   EXPECT_EQ(error, kErrorDiskFull);
   EXPECT_FALSE(disk.wasLeft);
   EXPECT_FALSE(std::filesystem::exists(disk.path));
+}
+
+// Whoever recovers it loses what a second try would bring back. The one has its last flush still beside it, and the other lacks it for good.
+TEST(HBFileDamageTest, KilledFilesNeedNoRecoveryForWantOfDescriptors) {
+  for (bool const isLost : {false, true}) {
+    SCOPED_TRACE(isLost);
+    TreeFile file;
+    HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+    ASSERT_EQ(file->Flush(), 0);
+    ASSERT_EQ(
+        isLost ? FlushJournalFile::SetMissingFlush(*file, 1) : FlushJournalFile::SetNeedsJournal(*file, true),
+        0);
+    HBFile killed(file.GetPath("killed.jkd12"));
+    for (char const* const type : {"", ".flush"})
+      std::filesystem::copy_file(file.GetPath().StdioPath() + type, killed.GetPath().StdioPath() + type);
+    rlimit usual{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &usual), 0);
+    std::function<void()> const takeAll = [&] {
+      rlimit const none{0, usual.rlim_max};
+      ::setrlimit(RLIMIT_NOFILE, &none);
+    };
+    gBeforeLock = &takeAll;
+    Error const error = killed.Open(File::kPermissionReadWrite);
+    ::setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(error, kErrorReadWrite);
+    EXPECT_EQ(killed.Open(File::kPermissionReadWrite), isLost ? kErrorNeedsRecovery : 0);
+  }
 }
 
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the

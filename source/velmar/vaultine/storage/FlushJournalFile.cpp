@@ -598,10 +598,13 @@ Error SetMissingFlush(File& database, std::uint64_t check) {
   return error != 0 ? error : database.File::Flush(false);
 }
 
-bool IsNeededJournal(UniversalPath const& path, File const& database) {
+bool IsNeededJournal(UniversalPath const& path, File const& database, Error* reason) {
   File journal(path);
   Head head;
-  if (journal.Open(File::kPermissionProbe) != 0 || ReadHead(journal, head) != 0) return false;
+  Error error = journal.Open(File::kPermissionProbe);
+  if (error == 0) error = ReadHead(journal, head);
+  if (reason && error != kErrorDoesNotExist && error != kErrorEndOfFile) *reason = error;
+  if (error != 0) return false;
   std::uint64_t const number = ReadNumber(database, HBFileHeader::kNumberAt);
   if (number != 0 && ReadNumber(journal, kNotedAt) == number) return true;
   std::uint64_t const opening = ReadOpening(database);  // which the file may still name when its log is over

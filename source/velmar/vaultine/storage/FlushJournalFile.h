@@ -166,8 +166,8 @@ bool NeedsJournal(File const& database);
 Error SetNeedsJournal(File& database, bool needs);
 // as a flush begins to write pages there. False for one that is still being made, and is marked as that;
 bool MarkFlush(File& database);
-// and whether that lies there, or one that says that all has come into the database.
-bool IsNeededJournal(UniversalPath const& path, File const& database);
+// and whether that lies there, or one that says that all has come into the database. When that can't be read just now, the reason tells.
+bool IsNeededJournal(UniversalPath const& path, File const& database, Error* reason = nullptr);
 // A database that was moved to another disk or copied after its process was killed gets a copy of what lies
 // where the log knows it to have been. False without any, or when somebody has written since the copy began.
 bool FollowCopy(File const& database);

@@ -415,7 +415,9 @@ Error Settling::Run(HBLoggedOpening& logged) {
   if (Error const error = FindJournals(); error != 0) return error;
   // That of a logged file leads to the log, wherever the last flush is.
   bool const needsUsual = mNeedsJournal && (!mIsInSpare || ReadOpening(mFile) != 0);
-  if (needsUsual && !IsNeededJournal(mUsual, mFile)) {
+  Error reason;
+  if (needsUsual && !IsNeededJournal(mUsual, mFile, &reason)) {
+    if (reason != 0) return reason;
     if (!mWrites || !FollowCopy(mFile)) return WithoutJournal(mFile);
     Error const error = Settling(mFile, mWrites, mInsists).Run(logged);
     logged.isOfCopy = true;
@@ -460,8 +462,8 @@ Error Settling::FindJournals() {
   mUsual = FindJournal(mFile);
   if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
   mIsInSpare = HasWholeFlush(mSpare, mMissing, &mSpareError);
-  if (mMissing != 0 && !mInsists && !mIsInSpare && !HasWholeFlush(mUsual, mMissing))
-    return WithoutJournal(mFile);
+  if (mMissing != 0 && !mInsists && !mIsInSpare && !HasWholeFlush(mUsual, mMissing, &mSpareError))
+    return mSpareError != 0 ? mSpareError : WithoutJournal(mFile);
   mNeedsJournal = !mInsists && NeedsJournal(mFile);
   return 0;
 }
