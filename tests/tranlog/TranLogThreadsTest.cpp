@@ -1298,6 +1298,49 @@ TEST_F(TranLogThreadsTest, FilesThatAreClosedKeepWhatWasAnswered) {
 }
 
 // A program that runs for years may open any number of them.
+// Their flush goes to another disk, and its process is killed once one of them is ready there and before all are.
+TEST_F(TranLogThreadsTest, FilesLackNothingOfAFlushThatTheyHadYetToBegin) {
+  constexpr std::uint32_t kValues = 20;
+  UniversalPath const path = mFolder.Get("other.jkd12");
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              HBFile other(path);
+              if (other.CreateOpen() != 0 || file.Open(File::kPermissionReadWrite) != 0) return 3;
+              for (HBFile* const each : {&file, &other}) {
+                if (!PutAndHarden(*each, kValues) || each->Flush() != 0) return 4;
+              }
+              {
+                HBJointChange const change({&file, &other});
+                for (HBFile* const each : {&file, &other})
+                  HBPosition(each, KNull).Put(Key(2, 1), &kStart, sizeof kStart);
+              }
+              auto const isReady = [](UniversalPath const& database) {
+                FlushJournalFile::Head head;
+                File journal(UniversalPath(unistring::FromUTF8(database.StdioPath() + ".flush")));
+                return journal.Open(File::kPermissionProbe) == 0 &&
+                       FlushJournalFile::ReadHead(journal, head) == 0 &&
+                       head.state == FlushJournalFile::kIsElsewhere;
+              };
+              WriteWatcher const disk([&](std::string const& written, std::int64_t offset) {
+                if (isReady(mPath) || isReady(path)) ::_exit(42);
+                return written.ends_with(".flush") && offset >= 4096 ? ENOSPC : 0;
+              });
+              static_cast<void>(file.Flush());
+              return 5;
+            }),
+            42);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              HBFile other(path);
+              for (HBFile* const each : {&file, &other}) {
+                if (each->Open(File::kPermissionReadWrite) != 0) return 3;
+                if (CountValues(*each, kValues) != kValues) return 4;
+              }
+              return 0;
+            }),
+            0);
+}
+
 // The log leaves what several files have in common to a flush.
 TEST_F(TranLogThreadsTest, WhatAFileHasLostNoneOfTheOthersKeeps) {
   UniversalPath const path = mFolder.Get("other.jkd12");
@@ -1620,7 +1663,7 @@ TEST_F(TranLogThreadsTest, HalfAFlushThatWasNotLoggedIsNotTakenForAWholeOne) {
   ExpectWhole(40);
 }
 
-// Its rest is on another disk, which fails as the next process opens the file.
+// Its rest is on another disk, which fails as the next process opens the file, and then isn't there at all. The log lacks it.
 TEST_F(TranLogThreadsTest, HalfAFlushWaitsUntilItsRestCanBeRead) {
   constexpr std::uint32_t kValues = 80;
   ASSERT_EQ(RunInChild([](HBFile& file) { return file.CreateOpen() == 0 && file.Close() == 0 ? 0 : 1; }), 0);
@@ -1650,6 +1693,16 @@ TEST_F(TranLogThreadsTest, HalfAFlushWaitsUntilItsRestCanBeRead) {
   EXPECT_EQ(RunInChild([&](HBFile& file) {
               FileWatcher::sWatcher = &disk;
               return file.Open(File::kPermissionReadWrite) == kErrorReadWrite ? 0 : 1;
+            }),
+            0);
+  EXPECT_EQ(RunInChild([&](HBFile& file) {
+              std::string const rest = FlushJournalFile::SparePath(file).StdioPath();
+              std::filesystem::rename(rest, rest + ".away");
+              for (int attempt : {2, 3}) {
+                if (HBFile(mPath).Open(File::kPermissionReadWrite) != kErrorNeedsRecovery) return attempt;
+              }
+              std::filesystem::rename(rest + ".away", rest);
+              return 0;
             }),
             0);
   ExpectWhole(kValues);

@@ -28,7 +28,7 @@ namespace Velmar::FlushJournalFile {
 //                4 committed for the database that has its check sum in its header, and over for any other
 //                5 committed if another one is that has the same number in its joint block, and else begun
 //     12  length of the database in pages, after the flush
-//     16  number of pages of the flush
+//     16  number of pages of the flush; in state 3 whether it has some that the log lacked as it began
 //     20  the block where their table begins
 //     24  the database's last change
 //     32  check sum of the table

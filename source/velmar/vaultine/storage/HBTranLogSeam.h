@@ -20,6 +20,8 @@ struct HBLoggedOpening {
   std::uint64_t folderNumber = 0;  // one that was made anew under the same path has another
   // The file is one that somebody has made, perhaps while others wrote, or has a part of a flush whose rest is lost.
   bool isOfCopy = false;
+  // A later flush whose rest is lost, and that has pages which the log lacked as it began; 0 for none.
+  std::uint64_t lostFlush = 0;
 };
 
 // What files, the page cache and commits ask of the transaction log, which stands above them. A file whose
@@ -32,6 +34,7 @@ public:
   virtual void BeginOpening(HFlushJournal&) {}
   // By whoever has just changed a page and still shares or holds the file.
   virtual void NoteChange(std::uint32_t /*page*/) {}
+  virtual bool LacksChanges() { return false; }  // that a flush is about to take
   // A flush takes all changes so far, by someone who has the file alone; each has a higher number than the one
   // before, and its lower half tells how many groups of changes had been logged. Later it has brought them to the disk
   // as one, or has failed.

@@ -555,8 +555,9 @@ Error HCacheMgr::Flush::Mark() {
     MarkPages();
     return 0;
   }
-  RenewEndAtRest();
   mLog = mFile.TLManager();
+  mJournal.SetLogLacksChanges(mLog && mLog->LacksChanges());
+  RenewEndAtRest();
   mJournal.SetLogIsOver(mLog && !mLog->IsLogging());
   mJournal.Begin(before, mFile.GetSCN(), mLog ? mLog->BeginFlush() : 0);
   mFile.SetFlushSeq(mFile.GetFlushSeq() + 1, mFile.GetSCN());

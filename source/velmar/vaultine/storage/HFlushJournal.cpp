@@ -762,7 +762,8 @@ bool HFlushJournal::Commit(std::uint32_t length, bool exact) {
   // The next opening may look for that disk in vain. Without room here for the first block a file that is not
   // logged is verified all the same.
   if (mWorks && mSpare && mFile) {
-    bool const isTold = WriteState(*mFile, kIsElsewhere, length) && (mFlush == 0 || mFile->Flush(false) == 0);
+    bool const isTold = WriteState(*mFile, kIsElsewhere, length, 0, mLacksChanges) &&
+                        (mFlush == 0 || mFile->Flush(false) == 0);
     mWorks = isTold || mFlush == 0;
   }
   // Nor can the others of a joint flush wait for it, or go without it where their disk fails as well.

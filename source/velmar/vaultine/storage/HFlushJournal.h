@@ -59,6 +59,8 @@ public:
   // Answers the place of the database beside which it lies now; not valid when somebody has deleted it.
   UniversalPath FollowDatabase();
   void SetLogIsOver(bool isOver) noexcept { mIsLogOver = isOver; }  // before a flush begins
+  // The same. When the flush goes to another disk, and that is lost, the next opening can't get them from the log.
+  void SetLogLacksChanges(bool lacks) noexcept { mLacksChanges = lacks; }
 
   // The last page of a file that somebody begins to change. The next flush writes it, and before all others:
   // who has just begun to copy the file as it was at rest comes there last, and his copy is known by it.
@@ -274,6 +276,7 @@ private:
   std::atomic<std::uint32_t> mLastGroup{0};  // that was noted
   std::string mLogFolder;                    // as the first block has it
   bool mIsLogOver = false;                   // since before the flush under way
+  bool mLacksChanges = false;                // the log, since then
   std::uint64_t mFlush = 0;                  // the number of the last one, 0 when the file isn't logged
   std::uint64_t mEndedFlush = 0;             // of the last that is in the file
 

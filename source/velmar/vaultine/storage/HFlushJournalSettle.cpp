@@ -244,7 +244,7 @@ Error SetEnded(File& journal, std::uint64_t flush) {
 }
 
 // The journal of a logged database goes on until its log has been read: it names that.
-Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
+Error KeepName(File& journal, Broken const& broken, bool keepsState, HBLoggedOpening& logged) {
   unsigned char text[kBlock - kFolderAt] = {};  // older journals end behind the folder
   std::uint32_t count = 0;
   static_cast<void>(journal.Read(text, sizeof text, kFolderAt, count));
@@ -259,7 +259,7 @@ Error KeepName(File& journal, Broken const& broken, HBLoggedOpening& logged) {
             broken.scn,
             UniversalPath(unistring::FromUTF8(folder)),
             GetBig64(text + 2 + length)};
-  return broken.state == kIdle ? Error(0) : SetEnded(journal, broken.endedFlush);
+  return broken.state == kIdle || keepsState ? Error(0) : SetEnded(journal, broken.endedFlush);
 }
 
 // A flush that went to another disk counts once all of it was there. Until then the usual journal knows what
@@ -449,7 +449,10 @@ Error Settling::Run(HBLoggedOpening& logged) {
   if (mBroken.opening != 0) {
     File usual(mUsual);
     error = usual.Open(mWrites ? File::kPermissionReadWrite : File::kPermissionRead);
-    if (error == 0) error = KeepName(usual, mBroken, logged);
+    // What is not there may come back with its disk. What is, but waits for others, had yet to begin here.
+    bool const isNeeded = isLost && mBroken.count != 0 && !mSpare.Exists() && !mInsists;
+    if (error == 0) error = KeepName(usual, mBroken, isNeeded, logged);
+    logged.lostFlush = isNeeded ? mBroken.flush : 0;
     logged.isOfCopy = isCopy || isLost;
   }
   return error == 0 && mWrites ? CleanUp() : error;

@@ -95,6 +95,11 @@ void TLHBFile::NoteChange(std::uint32_t page) {
   mMostNoted = std::max<std::size_t>(1024, 2 * mChanged.size());
 }
 
+bool TLHBFile::LacksChanges() {
+  MutexHolder const lock(mMutex);
+  return !mChanged.empty() || !mFlushing.empty();
+}
+
 std::uint64_t TLHBFile::BeginFlush() {
   MutexHolder const lock(mMutex);
   mFlushing.insert(mFlushing.end(), mChanged.begin(), mChanged.end());

@@ -24,6 +24,7 @@ public:
   bool IsLogging() const noexcept override;
   void BeginOpening(HFlushJournal& journal) override;
   void NoteChange(std::uint32_t page) override;
+  bool LacksChanges() override;
   std::uint64_t BeginFlush() override;
   void EndFlush(bool done) override;
   Error EndWriting(HBFile& file) override;

@@ -324,6 +324,10 @@ Error TLOldLogs::Recover(HBFile& file, HBLoggedOpening& opening, bool writes, st
   // Without a trace of the file this may be another folder, that a later start has made in place of a lost one.
   bool const isOtherFolder = opening.folderNumber != 0 && GetNumber(folder) != opening.folderNumber;
   if (!IsWhole(needed.groups, opening) || (!needed.isFound && isOtherFolder)) return missing;
+  // Each group since has all that the log lacked then.
+  auto const hasFlush = [&](Group const& group) { return group.flush >= opening.lostFlush; };
+  if (opening.lostFlush != 0 && std::none_of(needed.groups.begin(), needed.groups.end(), hasFlush))
+    return kErrorNeedsRecovery;
   if (newest.empty()) return 0;
   Group const& last = needed.groups.back();
   if (file.GetSCN() < last.scn) file.SetSCN(last.scn);
