@@ -281,6 +281,16 @@ TEST_F(FileTest, TemporaryFilesGoWhenTheyAreClosed) {
 }
 
 // As old systems have named folders, which no path can say.
+// Another process may keep what it finds there, as it does with what is left of a creation that was broken off.
+TEST_F(FileTest, NobodyGetsAFileThatIsAboutToGo) {
+  file.SetDeleteOnClose();
+  bool isThere = true;
+  std::function<void()> const look = [&] { isThere = file.Exists(); };
+  gBeforeLock = &look;  // or before it is given back
+  EXPECT_EQ(file.Close(), 0);
+  EXPECT_FALSE(isThere);
+}
+
 TEST_F(FileTest, TemporaryFilesNeedNoFolderWhoseNameIsNoText) {
   std::string const old = folder.GetPath() + "/Ren\xE9";
   ASSERT_TRUE(std::filesystem::create_directory(old));

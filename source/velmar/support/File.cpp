@@ -319,11 +319,10 @@ Error File::CloseDescriptor() {
 
 Error File::Close() {
   if (!IsOpen()) return kErrorFileNotOpen;
-  std::uint64_t const own = mDeleteOnClose == kDelete ? GetFileIdentifier() : 0;
-  Error const error = CloseDescriptor();
-  // Somebody may have put another file in its place.
-  if (own != 0 && GetFileIdentifier() == own) static_cast<void>(Delete());
-  return error;
+  // Somebody may have put another file in its place, and whoever has the lock next may make something of this one.
+  if (mDeleteOnClose == kDelete && File(mPath).GetFileIdentifier() == GetFileIdentifier())
+    static_cast<void>(Delete());
+  return CloseDescriptor();
 }
 
 // --- Reading and writing -----------------------------------------------------------------------------------
