@@ -699,6 +699,30 @@ TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
   }
 }
 
+// What was committed in a pause lies beside a file that looks as if it had been closed.
+TEST(HBFileCrashTest, NobodyEncryptsAFileWithoutWhatWasCommittedInAPause) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("paused.jkd12");
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
+                             [](HBFile& file) {
+                               if (file.Pause() != 0) return 2;
+                               HBPosition root(&file, KNull);
+                               for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+                               ::_exit(file.Flush() == kErrorRetry ? 42 : 3);
+                               return 4;
+                             }),
+            42);
+  EXPECT_EQ(RunInChild([&] {
+              unistring const passPhrase = u"rose";
+              return HBEncryptionHandler::EncryptDecryptFile(
+                         path, nullptr, nullptr, HBEncryptionInfo(), nullptr, HBEncryptionInfo::kPlain,
+                         HBEncryptionInfo::kAES256, &passPhrase, nullptr, nullptr, false, 4096, 4096)
+                  .GetCode();
+            }),
+            kErrorRetry);
+  EXPECT_EQ(CheckInChild(path, 800), 0);
+}
+
 // On a nearly full disk new pages take their room at once, but for some that were made before that was known. They lie
 // behind the last flush then: pages that were never written, and free ones.
 TEST(HBFileCrashTest, GivesBackTheRoomOfPagesThatWereNeverFlushed) {

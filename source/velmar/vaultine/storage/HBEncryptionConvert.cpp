@@ -10,6 +10,7 @@
 #include "HBFile.h"
 #include "vaultine/storage/BigEndian.h"
 #include "vaultine/storage/FileDrafts.h"
+#include "vaultine/storage/FlushJournalFile.h"
 #include "vaultine/storage/HBBesideFile.h"
 #include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBTree.h"
@@ -163,7 +164,13 @@ Error ReadHeader(File const& from, unsigned char (&header)[HPage::kBlockSize]) {
   if (Error const error = from.Read(header, HPage::kBlockSize, 0, count); error != 0) return error;
   if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != HPage::kBlockSize)
     return kErrorNotADatabase;
-  return header[kCleanCloseAt] == kClean ? 0 : kErrorRetry;  // pages may wait beside the file
+  if (header[kCleanCloseAt] != kClean) return kErrorRetry;  // pages may wait beside the file
+  // As they do after a kill in a pause, though it looks closed.
+  File journal(FlushJournalFile::FindJournal(from));
+  if (!journal.Exists() || FlushJournalFile::IsOfStranger(journal.GetPath(), from)) return 0;
+  Error error = journal.Open(File::kPermissionProbe);
+  if (error == 0 && FlushJournalFile::IsOfRest(journal, from, &error)) error = kErrorRetry;
+  return error;
 }
 
 Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {
