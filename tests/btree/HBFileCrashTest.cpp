@@ -1048,6 +1048,22 @@ TEST(HBFileCrashTest, LacksNothingWhenOneReadFailsAsItIsOpened) {
   }
 }
 
+// As when its process has too many files open. Whoever recovers it loses what a second try would bring back.
+TEST(HBFileCrashTest, AFlushElsewhereThatCannotBeOpenedNowIsNotTakenForLost) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("killed.jkd12");
+  ASSERT_EQ(CreateInChild(path, 400), 0);
+  ASSERT_EQ(TakeStepsInChild(path, 401, 800, DieAmidAFlushElsewhere), 42);
+  std::string const rest = FlushJournalFile::SparePath(File(path)).StdioPath();
+  std::filesystem::rename(rest, rest + ".away");
+  std::filesystem::create_symlink(rest, rest);
+  EXPECT_EQ(
+      RunInChild([&] { return HBFile(path).Open(File::kPermissionReadWrite) == kErrorReadWrite ? 0 : 1; }),
+      0);
+  std::filesystem::rename(rest + ".away", rest);
+  EXPECT_EQ(CheckInChild(path, 800), 0);
+}
+
 // The system gives the disk of a killed file another number, by which its flush elsewhere knows it.
 void MountAnew(UniversalPath const& path) {
   std::filesystem::path const journal = FlushJournalFile::SparePath(File(path)).StdioPath();

@@ -416,6 +416,23 @@ TEST(HBFileDamageTest, KilledFilesNeedNoRecoveryForWantOfDescriptors) {
   }
 }
 
+// They leave no room for that of a journal, and to try it again would help nobody. The one was killed amid a flush, and the other closed on
+// a full disk.
+TEST(HBFileDamageTest, FilesWithTheLongestNamesAskToBeRecoveredWithoutTheirLastFlush) {
+  for (bool const isClosed : {false, true}) {
+    SCOPED_TRACE(isClosed);
+    TreeFile file;
+    HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+    ASSERT_EQ(file->Flush(), 0);
+    ASSERT_EQ(isClosed ? FlushJournalFile::SetMissingFlush(*file, 1)
+                       : FlushJournalFile::SetNeedsJournal(*file, true),
+              0);
+    HBFile other(file.GetPath(std::string(249, 'n') + ".jkd12"));
+    std::filesystem::copy_file(file.GetPath().StdioPath(), other.GetPath().StdioPath());
+    EXPECT_EQ(other.Open(File::kPermissionReadWrite), kErrorNeedsRecovery);
+  }
+}
+
 // To find the free pages of a file takes a glance at their headers. Who just has one of them in his hand may not keep it in the
 // cache like that, and what waits beside the file for its next flush is no less there afterwards.
 TEST(HBFileDamageTest, NobodyFindsPagesWithoutTheirNodes) {

@@ -417,6 +417,8 @@ Error Settling::Run(HBLoggedOpening& logged) {
   bool const needsUsual = mNeedsJournal && (!mIsInSpare || ReadOpening(mFile) != 0);
   Error reason;
   if (needsUsual && !IsNeededJournal(mUsual, mFile, &reason)) {
+    // Where the longest names leave it no room the system gives another reason, which never passes.
+    if (reason == 0 || !mUsual.Exists()) reason = mSpareError;
     if (reason != 0) return reason;
     if (!mWrites || !FollowCopy(mFile)) return WithoutJournal(mFile);
     Error const error = Settling(mFile, mWrites, mInsists).Run(logged);
@@ -465,7 +467,8 @@ Error Settling::FindJournals() {
   mUsual = FindJournal(mFile);
   if (!mInsists && IsOfStranger(mUsual, mFile)) return kErrorPermission;
   mIsInSpare = HasWholeFlush(mSpare, mMissing, &mSpareError);
-  if (mMissing != 0 && !mInsists && !mIsInSpare && !HasWholeFlush(mUsual, mMissing, &mSpareError))
+  if (mMissing != 0 && !mInsists && !mIsInSpare &&
+      !HasWholeFlush(mUsual, mMissing, mUsual.Exists() ? &mSpareError : nullptr))
     return mSpareError != 0 ? mSpareError : WithoutJournal(mFile);
   mNeedsJournal = !mInsists && NeedsJournal(mFile);
   return 0;
