@@ -9,6 +9,7 @@
 #include "SharedShop.h"
 #include "support/Thread.h"
 #include "vaultine/locks/DBLockMgr.h"
+#include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCLogin.h"
 
@@ -350,10 +351,12 @@ TEST_F(LostEditsTest, WhoIsPutOutCanLogInAgain) {
   }
 }
 
+constexpr int kHearNews = 84;
+constexpr int kReadPlace = 90;
+
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override {
-    constexpr int kHearNews = 84;
     bool const mayPerform = call.GetOpCode() != refused && usual.MayPerform(call);
     if (!mayPerform && call.GetOpCode() == kHearNews) {
       ++refusals;
@@ -412,37 +415,67 @@ TEST_F(LostEditsTest, RecordsBeginWithOneLogin) {
   EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
 }
 
+// The application closes something while one of its threads waits for a host.
+struct Closing : TaskHandler {
+  bool Continue(Task&) override {
+    if (!mayClose || isAsked.exchange(true)) return true;
+    close();
+    hasClosed = true;
+    return true;
+  }
+  void ClosesDuring(std::function<void()> const& work) {
+    std::atomic<bool> isDone{false};
+    std::jthread const waiting([&] {
+      Thread::CurrentThread()->SetTaskHandler(this);
+      work();
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      isDone = true;
+    });
+    if (WaitFor([&] { return isDone.load(); })) return;
+    ADD_FAILURE() << "it waits for itself";
+    std::_Exit(1);
+  }
+  std::function<void()> close;
+  std::atomic<bool> mayClose{true};
+  std::atomic<bool> isAsked{false};
+  std::atomic<bool> hasClosed{false};
+};
+
 // Her host takes long to tell what is new, and she doesn't wait for him.
 TEST_F(LostEditsTest, WhoWaitsForNewsMayCloseTheFile) {
-  constexpr int kHearNews = 84;
-  struct Closing : TaskHandler {
-    bool Continue(Task&) override {
-      if (!isAsked.exchange(true)) file->Disconnect({}, true);
-      return true;
-    }
-    DBFileUser* file = nullptr;
-    std::atomic<bool> isAsked{false};
-  };
   static LosingRules rules;
-  static Closing closing;
-  closing.file = eve.get();
-  rules.lose = [] { WaitFor([] { return closing.isAsked.load(); }); };
+  Closing closing;
+  closing.close = [this] { eve->Disconnect({}, true); };
+  rules.lose = [&] { WaitFor([&] { return closing.isAsked.load(); }); };
   RCNetworkStack::Get().SetCallRules(&rules);
   ASSERT_EQ(his.CloseFileUser(tom), 0);  // or she may ask by his login
   rules.LoseAfter(kHearNews, 1);
-  std::atomic<bool> isDone{false};
-  std::jthread const asking([&] {
-    Thread::CurrentThread()->SetTaskHandler(&closing);
-    eve->GetHost()->TakeNews();
-    Thread::CurrentThread()->SetTaskHandler(nullptr);
-    isDone = true;
-  });
-  if (!WaitFor([&] { return isDone.load(); })) {
-    ADD_FAILURE() << "she waits for herself";
-    std::_Exit(1);
-  }
+  closing.ClosesDuring([this] { eve->GetHost()->TakeNews(); });
   EXPECT_TRUE(closing.isAsked);
   EXPECT_FALSE(eve->IsOpen());
+}
+
+// What a host has told of one file a thread may hear amid its work with another one.
+TEST_F(LostEditsTest, WhoFollowsNewsMayCloseTheirFile) {
+  constexpr std::uint32_t kMany = 1'000'000;
+  static LosingRules rules;
+  Closing closing;
+  closing.mayClose = false;
+  closing.close = [this] { EXPECT_EQ(hers.CloseFileUser(eve), 0); };
+  rules.lose = [&] {
+    closing.mayClose = true;
+    WaitFor([&] { return closing.isAsked.load(); });
+  };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  RCConnectionPtr const host(eve->GetMainFile()->GetConnection());
+  std::int32_t const number = eve->GetMainFile()->GetRemoteSerialNumber();
+  rules.LoseAfter(kReadPlace, 1);
+  closing.ClosesDuring([&] { DBHostedFile::FollowEdits(*host, number, kMany); });
+  EXPECT_TRUE(closing.hasClosed);
+  EXPECT_TRUE(WaitFor([this] { return file->GuestCount() == 0; }));
+  ASSERT_EQ(hers.OpenFileUser(eve, path), 0);
+  EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
 }
 
 // He may have no room for them just then.
@@ -488,7 +521,6 @@ TEST_F(LostEditsTest, ATableThatIsOpenedMeanwhileIsNotEmpty) {
 
 // The host has put out both, gives them nothing, and then lets somebody else in whom he tells that all is well.
 TEST_F(LostEditsTest, ATableIsNotEmptyForWhomItsHostHasPutOut) {
-  constexpr int kReadPlace = 90;
   static LosingRules rules;
   std::thread comingIn;
   rules.lose = [&] {

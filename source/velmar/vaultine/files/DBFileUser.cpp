@@ -35,6 +35,7 @@
 #include "vaultine/files/DBSafeDeleteMgr.h"
 #include "vaultine/files/DocumentThumbnails.h"
 #include "vaultine/files/HandedEnds.h"
+#include "vaultine/files/HostedEnd.h"
 #include "vaultine/files/UnsettledFile.h"
 #include "vaultine/files/UsedForGuests.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -189,6 +190,7 @@ DBFileUser::~DBFileUser() {
   if (mFile->IsLocal()) closing.emplace(mFile->GetOpenedIdentifier());
   list.Release();
   opening.reset();
+  if (mFile->GetHost() && HostedEnd::sEndsLater(*mFile)) return;
   BriefUse const use(*mFile);
   std::optional<Unhurried> unhurried;
   if (IsUsedForGuests(*this)) unhurried.emplace();

@@ -27,6 +27,7 @@
 #include "support/MemoryReserve.h"
 #include "support/Thread.h"
 #include "vaultine/catalog/Patience.h"
+#include "vaultine/files/HostedEnd.h"
 #include "vaultine/files/OpenFlags.h"
 #include "vaultine/frame/DBMesg.h"
 #include "vaultine/locks/AskPatiently.h"
@@ -63,7 +64,15 @@ auto& sFollowed = *new std::condition_variable;
 auto& sHosted =
     *new std::vector<DBHostedFile*>;  // a thread looks at them also while an exit() ends the process
 
-thread_local int tFollowing = 0;  // this thread does what it has been told to
+thread_local int tFollowing = 0;            // this thread does what it has been told to
+thread_local std::vector<DBFile*> tEnding;  // once it has done that
+
+// The application may close files while this thread waits for an answer. Their ends wait for those who follow something there, and one
+// of them is this thread, or waits for it in turn.
+bool EndsLater(DBFile& file) {
+  if (tFollowing != 0) tEnding.push_back(&file);
+  return tFollowing != 0;
+}
 
 }  // namespace
 
@@ -84,6 +93,7 @@ DBHostedFile::~DBHostedFile() {
 
 void DBHostedFile::Install() {
   DBHostMoment::sBegin = &BeginMoment;
+  HostedEnd::sEndsLater = &EndsLater;
   MissedValues::sAsk = [](DBTableProxy const& table, HBSerialKey<5> const& field, HBSerialKey<9> const* row) {
     return static_cast<DBHostedFile*>(table.GetFileUser().GetMainFile())
         ->mNeeds.IsKeptBack(table, field, row);
@@ -1032,9 +1042,12 @@ void DBHostedFile::TellCopies(RCConnection const& host, std::int32_t number, boo
         } catch (std::bad_alloc const&) {
           hosted->Lost(kErrorHostLost);  // what it has missed comes with the next connection
         }
-        --tFollowing;
-        std::lock_guard const lock(sHostedMutex);
-        if (--hosted->mFollowers == 0) sFollowed.notify_all();
+        {
+          std::lock_guard const lock(sHostedMutex);
+          if (--hosted->mFollowers == 0) sFollowed.notify_all();
+        }
+        if (--tFollowing != 0) return;
+        for (DBFile* const file : std::exchange(tEnding, {})) delete file;
       };
       bool const isLeft = (!isAwaited || tFollowing != 0) && hosted->mFollower.Start();
       if (!isLeft || !hosted->mFollower.Post(follow)) awaited.push_back(follow);
