@@ -357,6 +357,7 @@ constexpr int kReadPlace = 90;
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override {
+    if (call.GetOpCode() == kHearNews && isLate.exchange(false)) await();
     bool const mayPerform = call.GetOpCode() != refused && usual.MayPerform(call);
     if (!mayPerform && call.GetOpCode() == kHearNews) {
       ++refusals;
@@ -380,6 +381,8 @@ struct LosingRules final : RCCallRules {
   std::atomic<int> refusals{0};  // of those who ask for news, and aren't logged in any more
   std::function<void()> lose;
   std::function<void()> refuse;
+  std::atomic<bool> isLate{false};  // for who asks for news next
+  std::function<void()> await;
 };
 constexpr int kLock = 60;
 constexpr int kCreateRecord = 71;
@@ -453,6 +456,20 @@ TEST_F(LostEditsTest, WhoWaitsForNewsMayCloseTheFile) {
   closing.ClosesDuring([this] { eve->GetHost()->TakeNews(); });
   EXPECT_TRUE(closing.isAsked);
   EXPECT_FALSE(eve->IsOpen());
+}
+
+// Tom asks by her login, and goes on with the file.
+TEST_F(LostEditsTest, WhoClosesTheFileAmidACallTakesItFromNobodyElse) {
+  static LosingRules rules;
+  Closing closing;
+  closing.close = [this] { EXPECT_EQ(hers.CloseFileUser(eve), 0); };
+  rules.await = [&] { WaitFor([&] { return closing.hasClosed.load(); }); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  rules.isLate = true;
+  closing.ClosesDuring([this] { tom->GetHost()->TakeNews(); });
+  EXPECT_TRUE(closing.hasClosed);
+  EXPECT_TRUE(tom->IsOpen());
+  EXPECT_TRUE(WaitFor([this] { return file->GuestCount() == 1; }));
 }
 
 // What a host has told of one file a thread may hear amid its work with another one.

@@ -221,6 +221,7 @@ DBError DBHostedFile::Login(DBFileUser& fileUser, DBAuthenticationInfo& credenti
   {
     std::lock_guard const lock(mMutex);
     isKnown = mLogins.contains(fileUser.GetSessionID());
+    mLeaving.erase(fileUser.GetSessionID());  // it has come back, and its former login ends now
   }
   auto const login = [&] {
     return RCLogin(fileUser).Call(fileUser, mRandomSeed + InternalCreation(), credentials,
@@ -332,6 +333,7 @@ void DBHostedFile::EndFormerLogin(std::uint32_t session) {
         continue;
       std::lock_guard const others(other->mMutex);
       other->mLogins.erase(session);
+      other->mLeaving.erase(session);
     }
   }
   RCLogout::Call(mConnection, session, mRemoteSerial);
@@ -348,6 +350,8 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
     mIsOutdated = mIsOutdated || mLogins.empty();
     std::size_t const own = tReading.count({this, session});
     mHasRead.wait(lock, [&] { return mReading.count(session) <= own; });
+    // That call is made for all who have the file, and would tell them that they are lost.
+    if (own != 0) return void(mLeaving.insert(session));
   }
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
 }
@@ -385,11 +389,17 @@ DBHostedFile::Reader::Reader(DBHostedFile& file) : mFile(file) {
   mFile.mReading.insert(mSession);
 }
 DBHostedFile::Reader::~Reader() {
+  bool hasLeft = false;
   {
     std::lock_guard const lock(mFile.mMutex);
     tReading.erase(tReading.find({&mFile, mSession}));
     mFile.mReading.erase(mFile.mReading.find(mSession));
     mFile.mHasRead.notify_all();
+    hasLeft = !mFile.mReading.contains(mSession) && mFile.mLeaving.erase(mSession) != 0;
+  }
+  if (hasLeft) {
+    MemoryReserve const reserve;
+    RCLogout::Call(mFile.mConnection, mSession, mFile.mRemoteSerial);
   }
   HostedCopy::EndOwnWork();
 }

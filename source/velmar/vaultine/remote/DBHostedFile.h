@@ -162,6 +162,7 @@ private:
   bool mIsOutdated =
       false;  // since all have left, whom the host told of news: until somebody has compared it
   std::multiset<std::uint32_t> mReading;
+  std::set<std::uint32_t> mLeaving;  // those that log out once they have read
   std::condition_variable mHasRead;
   // Of the thread that edits.
   int mEdits = 0;  // one within the other
