@@ -8,6 +8,7 @@
 #include "DBValueList.h"
 #include "SharedShop.h"
 #include "support/Thread.h"
+#include "vaultine/btree/FileLock.h"
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/remote/DBHostedFile.h"
 #include "vaultine/remote/HostRules.h"
@@ -561,6 +562,33 @@ TEST_F(LostEditsTest, ATableThatWasOutOfReachIsNotMissing) {
   };
   EXPECT_EQ(Found(*tom, orders).GetStatus(), kErrorHostLost);
   EXPECT_EQ(Found(*tom, HBSerialKey<5>(orders.GetValue() + 50)).GetStatus(), kErrorNoTable);
+}
+
+// Nor does a field seem to be missing that he knows as none from then. Whoever reads the copy keeps off its changes.
+TEST_F(LostEditsTest, WhatWasOutOfReachIsUnknownOnceTheHostIsThere) {
+  DBFile const& copy = *tom->GetMainFile();
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    std::uint32_t const former = copy.GetSchemaVersion();
+    RCConnectionPtr(copy.GetConnection())->Disconnect();
+    tom->GetHost()->TakeNews();
+    ASSERT_FALSE(copy.IsOpen());
+    std::atomic<bool> isBack{false};
+    std::atomic<bool> isStale{false};
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 4; ++i) {
+      readers.emplace_back([&] {
+        while (!isBack) {
+          FileShare const share(&copy);
+          Thread::Sleep(2);
+          if (copy.IsOpen() && copy.GetSchemaVersion() == former) isStale = true;
+        }
+      });
+    }
+    EXPECT_EQ(hers.ReconnectFile(*eve), 0);
+    isBack = true;
+    for (std::thread& reader : readers) reader.join();
+    EXPECT_FALSE(isStale);
+  }
 }
 
 // Two come at the same time, and each finds that the other is there, but nobody whom the host has told of news.

@@ -558,9 +558,9 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     mOpenings = openings;
     SetPath(mHostedPath);
     SetIncarnationID(mIncarnation);
-    SetLossReason(0);
-    // A definition that was read without the host is none, and known as such.
+    // A definition that was read without the host is none, and known as such until now.
     DBFile::SchemaChange const change(this);
+    SetLossReason(0);
     TouchRights();
     TouchRecordStamp();
   } else {
