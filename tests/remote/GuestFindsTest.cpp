@@ -213,14 +213,18 @@ protected:
     }
     return rows;
   }
-  std::uint32_t CountCustomers(DBFileUser& fileUser) const {
+  std::vector<unistring> ListCustomers(DBFileUser& fileUser) const {
     DBFieldValuesSpec spec;
     spec.primary = DBFieldSpec(orders, KeyOf(fileUser, u"Customer"));
     RefCountedObjPtr<DBValueListData> data;
     Task task(3, Task::kCancellable, 0, 0);
     bool more = false;
     EXPECT_EQ(DBFieldValues(fileUser, spec).GenerateSome(data, task, u"", 0, more), 0);
-    return data->GetCount();
+    std::vector<unistring> names;
+    DBValueListData::Reader reader(data);
+    DBValueListData::Value value;
+    while (reader.Get(static_cast<std::uint32_t>(names.size()), value)) names.push_back(value.primary);
+    return names;
   }
   // Guests hear of it with the next commit.
   void DeleteIndexes(std::initializer_list<char16_t const*> names) {
@@ -1344,6 +1348,16 @@ TEST_F(GuestFindsTest, ValueListsAreTheSame) {
   }
 }
 
+// Left() has cut an emoji, and whoever chooses such a value from the list wants to find it.
+TEST_F(GuestFindsTest, ValueListsHaveTextsAsTheyWereCut) {
+  unistring const half(1, u'\xD83D');
+  AddOrder(half, u"1", u"1");
+  Users users(*this, kLogins[0]);
+  std::vector<unistring> const names = ListCustomers(*users.guest);
+  EXPECT_NE(std::find(names.begin(), names.end(), half), names.end());
+  EXPECT_EQ(names, ListCustomers(*users.local));
+}
+
 // Others of his process have the same list, and keep it when he gives that up.
 TEST_F(GuestFindsTest, ValueListsHaveWhatAGuestHasNotDeletedYet) {
   AddOrder(u"Mia", u"1", u"1");
@@ -1449,7 +1463,7 @@ TEST_F(GuestFindsTest, HostsMakeFewListsAtOnce) {
   std::optional<std::deque<HostWork::Place>> taken(std::in_place);
   while (taken->emplace_back()) continue;
   EXPECT_EQ(ask(), kErrorNotAvailable);
-  EXPECT_EQ(CountCustomers(*users.guest), CountCustomers(*users.local));
+  EXPECT_EQ(ListCustomers(*users.guest), ListCustomers(*users.local));
 
   // But mostly there is a place in a moment.
   HostWork::Place::sPatience = 60'000;
@@ -1479,14 +1493,14 @@ TEST_F(GuestFindsTest, ValuesAreThereWithoutAnIndex) {
   };
   Table const tiers = AddWay(u"Tiers", {{u"Price", u"Quantity"}});
   Users users(*this, kLogins[0]);
-  std::uint32_t const count = CountCustomers(*users.local);
+  std::size_t const count = ListCustomers(*users.local).size();
   Rows const nearest = LookUp(*users.local, tiers);
   EXPECT_LT(std::count(nearest.begin(), nearest.end(), 0u), 20);
   Liar::Tell<BuildsNone>(85, nullptr);
   for (bool const isDeleted : {false, true}) {
     if (isDeleted) DeleteIndexes({u"Customer", u"Quantity"});
     users.Follow();
-    EXPECT_EQ(InCopy([&] { return CountCustomers(*users.guest); }), count);
+    EXPECT_EQ(InCopy([&] { return ListCustomers(*users.guest); }).size(), count);
     EXPECT_EQ(InCopy([&] { return LookUp(*users.guest, tiers); }), nearest);
   }
 }
@@ -1537,7 +1551,7 @@ TEST_F(GuestFindsTest, OthersCommitFasterThanAnIndexComes) {
   });
   Requests const five{{{{u"Quantity", u"5"}}}};
   EXPECT_EQ(InCopy([&] { return Find(*users.guest, five); }), Find(*users.local, five));
-  EXPECT_EQ(InCopy([&] { return CountCustomers(*users.guest); }), CountCustomers(*users.local));
+  EXPECT_EQ(InCopy([&] { return ListCustomers(*users.guest); }), ListCustomers(*users.local));
   Rows const nearest = LookUp(*users.local, larger);
   EXPECT_LT(std::count(nearest.begin(), nearest.end(), 0u), 20);
   EXPECT_EQ(InCopy([&] { return LookUp(*users.guest, larger); }), nearest);

@@ -73,6 +73,8 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
   answer.SetAnchor(*this, operands.destination);
   std::int64_t count = 0;
   bool hasMore = false;
+  // Half of a pair, as formulas cut texts, has no bytes here: the guest gathers such values by himself.
+  bool isExact = true;
   DBError error;
   {
     std::optional<HBCharOStream> stream;
@@ -91,6 +93,7 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
            {isReversed ? &value.secondary : &value.primary, isReversed ? &value.primary : &value.secondary}) {
         if (!hasOther && text == &value.secondary) break;
         std::string const bytes = text->ToUTF8();
+        if (bytes.find("\xEF\xBF\xBD") != std::string::npos) isExact &= unistring::FromUTF8(bytes) == *text;
         stream->PutString(bytes.data(), bytes.size());
       }
       ++count;
@@ -113,7 +116,7 @@ DBError DBQueryProgram::CreateValueListEx(DBSession& session, HBPosition& instru
     }
   }
   answer.PutSwapped(KEnd, hasMore ? -count : count);
-  return error;
+  return error == 0 && !isExact ? DBError(kErrorNotAvailable) : error;
 }
 
 // Whether a field has a value, for a login that may enter it and not see it. With a second field only records count that have something
