@@ -383,6 +383,21 @@ TEST_F(DBSchemaTest, KeepsNoFieldsOfATableThatWasGivenUp) {
   EXPECT_FALSE(HBPosition(user->GetMainFile(), KNull).NodeExists(key));
 }
 
+TEST_F(DBSchemaTest, RefusesFieldsOfATableThatOthersHaveDeleted) {
+  DBSchema late(*user);
+  DBFieldCatalog& fields = late.GetFieldCatalog(orders);
+  {
+    DBSchema schema(*user);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    ASSERT_EQ(DBTable(schema.GetTableCatalog(), orders).Delete(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  EXPECT_EQ(fields.Open(), 106);
+  EXPECT_FALSE(fields.IsOpen());
+  AddField(late, customers, u"Place", {});
+  EXPECT_EQ(late.Commit(), 0);
+}
+
 // What was committed by itself stays when the edit is given up: a field of a table, and those of a table that there will never be.
 TEST_F(DBSchemaTest, ANewTableHasNoFieldsOfOneThatWasGivenUp) {
   {

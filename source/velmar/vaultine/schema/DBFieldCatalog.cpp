@@ -5,6 +5,7 @@
 
 #include "DBFileUser.h"
 #include "DBSessionInfo.h"
+#include "DBTable.h"
 #include "DBTableAlias.h"
 #include "DBTableProxy.h"
 #include "support/Application.h"
@@ -99,8 +100,11 @@ static DBError FetchSerialNumbers(DBFieldCatalog& catalog) {
 DBError DBFieldCatalog::Open(bool force) {
   bool const wasOpen = IsOpen();
   DBError error = DBSchemaCatalog::Open(force);
-  if (error != 0 || wasOpen || GetAccessMode() != kAccessNormal || !GetFileUser().IsRemote()) return error;
-  error = FetchSerialNumbers(*this);
+  if (error != 0 || wasOpen || GetAccessMode() != kAccessNormal) return error;
+  // Others may have deleted the table before this edit began, and its commit would drop these fields. One that is new isn't there yet.
+  DBTableCatalog& tables = GetTableCatalog();
+  if (!tables.TableExists(GetKey()) && !tables.HasNewOpenMembers()) error = kErrorNoTable;
+  if (error == 0 && GetFileUser().IsRemote()) error = FetchSerialNumbers(*this);
   if (error != 0) Abort();
   return error;
 }
