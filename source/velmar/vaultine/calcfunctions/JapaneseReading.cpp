@@ -131,13 +131,25 @@ static void AppendReading(std::u16string_view text, int kind, unistring& result)
   });
 }
 
-// Line by line: the dictionary needs much memory for each character that it looks at.
+// A line, or the sentences or words of a long one that are not too much for one look into the dictionary: that needs memory for each
+// character, and, where no word ends, time for each two of them. Amid a word it would be read otherwise; behind を none goes on.
+static std::u16string_view GetPart(std::u16string_view text) {
+  constexpr std::size_t kMost = 2000;
+  std::u16string_view const part = text.substr(0, kMost);
+  if (std::size_t const line = part.find(u'\r'); line != part.npos) return part.substr(0, line + 1);
+  if (part.size() == text.size()) return part;
+  for (char16_t const* const ends : {u"。！？", u"、，・　 ", u"を"}) {
+    if (std::size_t const end = part.find_last_of(ends); end != part.npos) return part.substr(0, end + 1);
+  }
+  return part.substr(0, kMost - Unicode::IsHighSurrogate(part.back()));
+}
+
 unistring GetJapaneseReading(std::u16string_view text, int kind) {
   unistring result;
-  for (std::size_t begin = 0; begin < text.size();) {
-    std::size_t const end = std::min(text.find(u'\r', begin), text.size() - 1) + 1;
-    AppendReading(text.substr(begin, end - begin), kind, result);
-    begin = end;
+  while (!text.empty()) {
+    std::u16string_view const part = GetPart(text);
+    AppendReading(part, kind, result);
+    text.remove_prefix(part.size());
   }
   return result;
 }
