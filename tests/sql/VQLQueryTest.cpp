@@ -204,6 +204,12 @@ TEST_F(VQLQueryTest, ParametersAreValuesForEachRun) {
   DBData date;
   date.SetAsDate(DateTime(u"2024-05-07", Locale::kExact));
   EXPECT_EQ(Ask("SELECT COUNT(*) FROM items WHERE amount - amount = ?", {date}), "0");  // a date is no 0
+  DBData truth;
+  ASSERT_EQ(DBExpressionEnv(file.get()).Evaluate(Text(u"1 = 1"), truth), 0);
+  EXPECT_EQ(Ask("SELECT ? FROM items WHERE id = 1 UNION ALL SELECT ? FROM items WHERE id = 1 UNION ALL "
+                "SELECT ? FROM items WHERE id = 1 ORDER BY 1",
+                {MakeNumber(5), date, truth}),
+            "1|5|2024-05-07");
   EXPECT_EQ(
       Ask("SELECT TRIM(? FROM ?) FROM items WHERE id = ?", {MakeText(u"xax"), MakeText(u"x"), MakeNumber(1)}),
       "a");

@@ -329,7 +329,11 @@ int Value::Compare(Value const& a, Value const& b) noexcept {
   }
   if (IsNumeric(a.mType) && IsNumeric(b.mType)) return a.mNumber.Compare(b.mNumber);
   if (a.IsContainer() && b.IsContainer()) return CompareContainers(a.GetContainer(), b.GetContainer());
-  if (a.mType != b.mType) return a.mType < b.mType ? -1 : 1;
+  if (a.mType != b.mType) {
+    // Truth values stand among the numbers, as they are compared with them.
+    auto const getKind = [](DBDataType type) { return IsNumeric(type) ? kDataNumber : type; };
+    return getKind(a.mType) < getKind(b.mType) ? -1 : 1;
+  }
   return (a.mTime > b.mTime) - (a.mTime < b.mTime);
 }
 
