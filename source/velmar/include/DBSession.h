@@ -128,9 +128,10 @@ public:
                     DBFileUser const* parent) const;
 
   // 13: somebody still uses it, mostly the caller himself: cursors, sets, transactions and a DBSchema of it must have gone first. It
-  // ends when they let go of it. After any other error the pointer tells more: when it is null the file user is gone, and the file has
-  // lost what was not written yet; else the caller still has it. After 809, since the disk is full, its next opening finds all
-  // committed records once there is room.
+  // ends when they let go of it. What only refers to it keeps nothing open, as finds, members and iterators of its catalogs, and a
+  // DBExpressionEnv: once it has gone they may be destroyed, but not used. After any other error the pointer tells more: when it is null
+  // the file user is gone, and the file has lost what was not written yet; else the caller still has it. After 809, since the disk is
+  // full, its next opening finds all committed records once there is room.
   DBError CloseFileUser(std::shared_ptr<DBFileUser>& fileUser);
   virtual DBError DestroyFileUser(DBFileUser& fileUser);  // the session's last work on it
   virtual DBError CloseAllFileUsers();
