@@ -125,6 +125,14 @@ TEST_F(DBRecoverTest, NewRecordsTakeNoOthersPlaceWhenTheirCounterIsOld) {
             (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 5 = 10", "3 Cleo 1 x 4 = 4", "4 Dan 2 x 2 = 4"}));
 }
 
+TEST_F(DBRecoverTest, NewFieldsTakeNoOthersPlaceWhenTheirCounterIsOld) {
+  AddOrder(u"Ann", u"3", u"7");
+  At({orders, KCatalog, KIndex}).Put(KSerNum, HBSerialKey<7>(1));
+  Reopen();
+  AddFields({{u"Note", kDataText}});
+  EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Note"), "");
+}
+
 TEST_F(DBRecoverTest, PutsRecordsAndFieldsInOrder) {
   AddOrder(u"Ann", u"3", u"7");
   AddOrder(u"Bob", u"2", u"5");

@@ -412,7 +412,16 @@ DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
     if (key.IsEmpty()) {
       HBSerialKey<7> last;
       data.Get(KSerNum, last);
-      key = HBSerialKey<7>(last.IsEmpty() ? 1 : last.GetValue() + 1);
+      std::uint64_t next = last.IsEmpty() ? 1 : last.GetValue() + 1;
+      // A disk may have lost what was last written to the page of the counter and the lists: the new member would take the place of one
+      // that is there.
+      auto const isTaken = [&] {
+        HBKey<255> path(mPath);
+        path.Append(KItems, HBSerialKey<7>(next));
+        return GetMemberRoot(HBSerialKey<7>(next)).NodeExists(path);
+      };
+      while (isTaken()) ++next;
+      key = HBSerialKey<7>(next);
       data.Put(KSerNum, key);
     } else if (MemberExists(key)) {
       error = -1;

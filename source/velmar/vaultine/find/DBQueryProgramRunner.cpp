@@ -150,12 +150,17 @@ DBError DBQueryProgramRunner::GenerateMemberKey(HBAbstractKey const& catalogKey,
   HBPosition stored(file, counts);
   HBSerialKey<9> last;
   stored.Get(KSerNum, last);
-  HBKey<255> member(catalogKey);
-  member.Append(KItems, memberKey);
+  auto const exists = [&] {
+    HBKey<255> member(catalogKey);
+    member.Append(KItems, memberKey);
+    return NodeExists(member);
+  };
   if (memberKey.IsEmpty()) {
-    memberKey = HBSerialKey<9>(last.IsEmpty() ? 1 : last.GetValue() + 1);
+    std::uint64_t next = last.IsEmpty() ? 1 : last.GetValue() + 1;
+    // Its counter may be older than the last members; see DBCatalog::GenerateMemberKey.
+    for (memberKey = HBSerialKey<9>(next); exists(); memberKey = HBSerialKey<9>(next)) ++next;
     stored.Put(KSerNum, memberKey);
-  } else if (NodeExists(member)) {
+  } else if (exists()) {
     error = -1;
   } else if (last.IsEmpty() || last < memberKey) {
     stored.Put(KSerNum, memberKey);
