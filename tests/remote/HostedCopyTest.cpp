@@ -377,13 +377,19 @@ TEST_F(HostedListThreadsTest, NobodyTakesANewRecordForMissing) {
 
 // While somebody edits it there, or nobody here is logged in.
 TEST_F(HostedCopyTest, DefinitionsThatCannotBeReadNowComeLater) {
-  HBPosition(&original, KNull).PutSwapped(KFileReferences, std::uint32_t{7});
-  for (int const reason : {kErrorLockConflict, kErrorAccessDenied}) {
-    EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(KFileReferences));
-    host->lost = reason;
-    host->copy.FollowSchema();
-    host->lost = 0;
-    EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(KFileReferences)) << reason;
+  HBKey<20> fields;
+  fields.Concat(kTable, KCatalog, KItems);
+  for (HBKey<20> const& place : {HBKey<20>(KFileReferences), fields}) {
+    HBPosition(&original, KNull).PutSwapped(place, std::uint32_t{7});
+    for (bool const isLocked : {true, false}) {
+      EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(place));
+      host->isLocked = isLocked;
+      if (!isLocked) host->lost = kErrorAccessDenied;
+      host->copy.FollowSchema();
+      host->isLocked = false;
+      host->lost = 0;
+      EXPECT_TRUE(HBPosition(&*host, KNull).NodeExists(place)) << place.KeyToText().ToUTF8() << isLocked;
+    }
   }
 }
 

@@ -180,10 +180,6 @@ Error HostedCopy::RefreshPlaces() {
     }
   }
   FollowRights();
-  {
-    std::lock_guard const lock(mMutex);
-    for (Place const& place : gone) mThere.erase(place);
-  }
   // Records that are here lack the results of calculations that have been stored since they came.
   for (auto const& [place, now] : others) {
     if (!AreFields(place)) continue;
@@ -193,6 +189,11 @@ Error HostedCopy::RefreshPlaces() {
     HBSerialKey<5> const table(TakeFirst(place, 1));
     ForgetRows(table, {});
     mFile.GetTableFacts(table).NoteResults(mFile.TouchRecordStamp());
+  }
+  {
+    // Whoever looks for one from here on brings it again. So nothing may be read before it has left the tree, too.
+    std::lock_guard const lock(mMutex);
+    for (Place const& place : gone) mThere.erase(place);
   }
   if (!others.empty()) {
     DBFile::SchemaChange const change(&mFile);
