@@ -401,6 +401,22 @@ TEST_F(DBValueListTest, KeepsUncommittedValuesFromOthers) {
   EXPECT_EQ(Read(Open(typed, false, theirs.get())), Texts{"red"});
 }
 
+// Nobody commits a record then.
+TEST_F(DBValueListTest, ShowsWhatIsRelatedSinceAMatchFieldHasAnotherType) {
+  InstallFinds();
+  Order({{u"5", u"1"}, {u"05", u"2"}});
+  HBSerialKey<5> const twins = AddTwins(u"Customer");
+  HBSerialKey<5> const list = Make(u"Related", [&](DBValueList& made) {
+    made.SetType(DBValueList::kFieldValues);
+    made.SetPrimaryFieldSpec(
+        {file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), SpecOf(u"Quantity").GetFieldKey()});
+    made.SetSecondaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
+  });
+  EXPECT_EQ(Read(Open(list)), (Texts{"1 1", "2 2"}));
+  ChangeField(u"Customer", [](DBField& field) { field.SetDataType(kDataNumber); });
+  EXPECT_EQ(Read(Open(list)), (Texts{"1 1", "2 1"}));
+}
+
 // Global values are each user's own, and lead each to other records.
 TEST_F(DBValueListTest, FollowsGlobalValues) {
   InstallFinds();

@@ -110,6 +110,14 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   AddVariables(place, fileUser, {fileUser, spec});
 }
 
+// The same values are related otherwise once they are numbers, or words of another language.
+void AddMatchFields(DBValueListCache::Place& place, DBFileUser& fileUser, DBRelationWay const& way) {
+  for (DBRelationWay::Step const& step : way.GetSteps()) {
+    for (DBFieldSpec const& field : step.fields)
+      place.stamp.push_back(DBField(fileUser, field).GetModCount().GetValue());
+  }
+}
+
 }  // namespace
 
 DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFieldValuesSpec const& spec) {
@@ -131,6 +139,7 @@ DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFiel
   for (std::size_t i = 1; i < way.size(); ++i) AddRelatedTable(place, fileUser, way[i]);
   auto const relations = way.empty() ? nullptr : DBRelationWay::Find(fileUser, from, to);
   if (relations && relations->GetVersion(fileUser).empty()) KeepForUser(place, fileUser);
+  if (relations) AddMatchFields(place, fileUser, *relations);
   if (way.empty()) way.push_back(from);
   for (std::size_t i = 0; place.isPersonal && i < way.size(); ++i)
     AddGlobals(place, fileUser.GetTableProxy(way[i]));
