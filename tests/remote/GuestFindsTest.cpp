@@ -349,6 +349,8 @@ TEST_F(GuestFindsTest, HostsFindWhatGuestsAndSessionsDo) {
 TEST_F(GuestFindsTest, NumbersLeadToTheSameTexts) {
   AddFields({{u"Tag", kDataText}});
   Table const tags = AddWay(u"Tags", {{u"Quantity", u"Tag"}});
+  Table const others =
+      AddWay(u"Others", {{u"Quantity", u"Tag"}, {u"Customer", u"Customer", DBJoinPred::kJoinNotEqual}});
   DBTransaction changes;
   for (DBRecordCursor order(*file, orders); order.GetNext();)
     ASSERT_EQ(Put(order, changes, u"Tag", ChooseNumber(8) + (Choose(2) ? u"" : u" pcs")), 0);
@@ -356,7 +358,8 @@ TEST_F(GuestFindsTest, NumbersLeadToTheSameTexts) {
   Users users(*this, kLogins[0]);
   Requests const wanted[] = {{{{{u"Tag", u"==3 pcs", tags.alias}}}},
                              {{{{u"Tag", u"==3", tags.alias}}}},
-                             {{{{u"Price", u"<25", tags.alias}}}}};
+                             {{{{u"Price", u"<25", tags.alias}}}},
+                             {{{{u"Customer", u"=", others.alias}}}}};
   for (Requests const& requests : wanted) {
     Rows const found = Find(*users.local, requests);
     EXPECT_EQ(found.empty(), &requests == wanted);

@@ -590,8 +590,12 @@ DBError DBJoin::FindLeading(DBAbstractRidList& result, DBAbstractRidList& rows, 
     own.predicates.push_back({predicate.type, predicate.wanted, predicate.wanted});
   DBJoin join(mFileUser, own);
   join.mIsUnrestricted = mIsUnrestricted;
+  // A host leaves out rows without a value. But who has to differ from it leads there.
+  bool const mayDiffer =
+      std::any_of(own.predicates.begin(), own.predicates.end(),
+                  [](Predicate const& predicate) { return predicate.type == DBJoinPred::kJoinNotEqual; });
   DBError const error =
-      join.ReadEach(wanted, kGiven, task,
+      join.ReadEach(wanted, mayDiffer ? kWanted : kGiven, task,
                     [&](HBSerialKey<9> const&, std::vector<Given>& values) { destinations.Add(values); });
   if (error != 0) return error;
   destinations.Finish();
