@@ -367,6 +367,18 @@ TEST(HBFileDamageTest, WhoMakesAFileKeepsThatOfAnotherProcess) {
   EXPECT_TRUE(HBPosition(&other, KNull).NodeExists(HBSerialKey<9>(1)));
 }
 
+// A backup has taken the place of an open file, and another process has opened that and was killed.
+TEST(HBFileDamageTest, WhoMakesAJournalKeepsThatOfAnotherProcess) {
+  TreeFile const file;
+  File journal(file.GetPath("other.flush"));
+  std::string const path = journal.GetPath().StdioPath();
+  std::function<void()> const makeOther = [&] { std::ofstream(path) << "needed"; };
+  gBeforeLock = &makeOther;
+  EXPECT_EQ(FlushJournalFile::CreateFor(*file, journal), kErrorExistsAlready);
+  EXPECT_FALSE(journal.IsOpen());
+  EXPECT_EQ(std::filesystem::file_size(path), 6U);
+}
+
 // Whoever gets the lock of the file that this leaves may make a database of it at once.
 TEST(HBFileDamageTest, WhoCannotMakeAFileDeletesNoneOfAnotherProcess) {
   TreeFile const engine;

@@ -135,7 +135,13 @@ bool IsOfRest(File const& journal, File const& database, Error* reason) {
 Error CreateFor(File const& database, File& journal) {
   if (Error const error = journal.Create(); error != 0) return error;
   FileDrafts::CopyRights(database.GetResolvedPath(), journal.GetPath());
-  return journal.Open(File::kPermissionReadWrite);
+  // Until now another process may have put its own there, which its next opening needs.
+  std::int64_t length = 0;
+  Error error = journal.Open(File::kPermissionReadWrite);
+  if (error == 0) error = journal.GetEOF(length);
+  if (error == 0 && length != 0) error = kErrorExistsAlready;
+  if (error != 0 && journal.IsOpen()) static_cast<void>(journal.Close());
+  return error;
 }
 
 void NoteNumberOnDisk(File& journal, File const& database) {
