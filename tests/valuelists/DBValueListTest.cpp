@@ -417,6 +417,53 @@ TEST_F(DBValueListTest, ShowsWhatIsRelatedSinceAMatchFieldHasAnotherType) {
   EXPECT_EQ(Read(Open(list)), (Texts{"1 1", "2 1"}));
 }
 
+// Here, too, nobody commits a record.
+TEST_F(DBValueListTest, ShowsWhatIsRelatedFirstSinceTheirOrderIsAnotherOne) {
+  InstallFinds();
+  AddFields({{u"Rank", kDataText}});
+  Order({{u"Ann", u"1"}, {u"Ann", u"2"}});
+  for (auto const& [row, rank] : {std::pair(1, u"10"), {2, u"9"}}) {
+    DBTransaction transaction;
+    DBRecordCursor cursor(*file, orders, HBSerialKey<9>(static_cast<std::uint64_t>(row)));
+    ASSERT_EQ(Put(cursor, transaction, u"Rank", rank), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  HBSerialKey<5> const twins = AddTwins(u"Customer");
+  auto const sort = [&](HBSerialKey<5> const& byList) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    HBSerialKey<7> key;
+    ASSERT_TRUE(file->GetTableAliasCatalog().GetNextRelation(sales, twins, key));
+    DBRelation relation(schema.GetRelationCatalog(), key);
+    ASSERT_EQ(relation.Open(), 0);
+    DBSortSpec order;
+    order.Add({DBSortSpec::Entry::kAscending, {twins, SpecOf(u"Rank").GetFieldKey()}, byList});
+    relation.SetOption(DBRelation::kSortRelated, true, true);
+    relation.SetSortSpec(true, order);
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  };
+  HBSerialKey<5> const list = Make(u"First", [&](DBValueList& made) {
+    made.SetType(DBValueList::kFieldValues);
+    made.SetPrimaryFieldSpec({sales, SpecOf(u"Customer").GetFieldKey()});
+    made.SetSecondaryFieldSpec({twins, SpecOf(u"Quantity").GetFieldKey()});
+  });
+  sort(KNull);
+  EXPECT_EQ(Read(Open(list)), Texts{"Ann 1"});
+  ChangeField(u"Rank", [](DBField& field) { field.SetDataType(kDataNumber); });
+  EXPECT_EQ(Read(Open(list)), Texts{"Ann 2"});
+
+  HBSerialKey<5> const ranks = MakeTyped(u"Ranks", u"10\r9");
+  sort(ranks);
+  EXPECT_EQ(Read(Open(list)), Texts{"Ann 1"});
+  DBValueList changed(*file, ranks);
+  ASSERT_EQ(changed.Open(), 0);
+  changed.SetCustomListData(Text(u"9\r10"));
+  ASSERT_EQ(changed.Commit(), 0);
+  EXPECT_EQ(Read(Open(list)), Texts{"Ann 2"});
+}
+
 // Global values are each user's own, and lead each to other records.
 TEST_F(DBValueListTest, FollowsGlobalValues) {
   InstallFinds();

@@ -1,5 +1,7 @@
 #include "vaultine/valuelists/DBValueListCache.h"
 
+#include <algorithm>
+
 #include "DBCalcFormula.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
@@ -110,11 +112,18 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   AddVariables(place, fileUser, {fileUser, spec});
 }
 
-// The same values are related otherwise once they are numbers, or words of another language.
-void AddMatchFields(DBValueListCache::Place& place, DBFileUser& fileUser, DBRelationWay const& way) {
-  for (DBRelationWay::Step const& step : way.GetSteps()) {
-    for (DBFieldSpec const& field : step.fields)
-      place.stamp.push_back(DBField(fileUser, field).GetModCount().GetValue());
+// The same values are related otherwise once they are numbers, or words of another language, and then another one may come first.
+void AddWay(DBValueListCache::Place& place, DBFileUser& fileUser, DBRelationWay const& way) {
+  auto const add = [&](DBFieldSpec const& field) {
+    if (field.HasSpec()) place.stamp.push_back(DBField(fileUser, field).GetModCount().GetValue());
+  };
+  for (DBRelationWay::Step const& step : way.GetSteps())
+    std::for_each(step.fields.begin(), step.fields.end(), add);
+  if (!way.GetOrder()) return;
+  for (DBSortSpec::Entry const& entry : way.GetOrder()->GetEntries()) {
+    add(entry.GetFieldSpec());
+    if (entry.GetValueListKey().IsEmpty()) continue;
+    place.stamp.push_back(DBValueList(fileUser, entry.GetValueListKey()).GetModCount().GetValue());
   }
 }
 
@@ -139,7 +148,7 @@ DBValueListCache::Place DBValueListCache::MakePlace(DBFileUser& fileUser, DBFiel
   for (std::size_t i = 1; i < way.size(); ++i) AddRelatedTable(place, fileUser, way[i]);
   auto const relations = way.empty() ? nullptr : DBRelationWay::Find(fileUser, from, to);
   if (relations && relations->GetVersion(fileUser).empty()) KeepForUser(place, fileUser);
-  if (relations) AddMatchFields(place, fileUser, *relations);
+  if (relations) AddWay(place, fileUser, *relations);
   if (way.empty()) way.push_back(from);
   for (std::size_t i = 0; place.isPersonal && i < way.size(); ++i)
     AddGlobals(place, fileUser.GetTableProxy(way[i]));
