@@ -51,6 +51,13 @@ TEST_F(DBUniqueValuesTest, RefusesWhatAnotherRecordHas) {
   ASSERT_EQ(Enter(transaction, *file, u"Bern"), 0);
   ASSERT_EQ(Enter(transaction, *file, u"Bern"), 0);
   EXPECT_EQ(transaction.Commit(), 504);
+  // Also one that has stored it since it was entered here.
+  for (unistring const& code : {unistring(u"Paris"), unistring(start + u"third")}) {
+    DBTransaction later;
+    ASSERT_EQ(Enter(later, *file, code), 0);
+    ASSERT_EQ(Add(code), 0);
+    EXPECT_EQ(later.Commit(), 504) << code.ToUTF8();
+  }
 }
 
 // A window with several new records has each of them checked when its user leaves it.
