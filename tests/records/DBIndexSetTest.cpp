@@ -254,6 +254,21 @@ TEST_F(DBIndexSetTest, WalksWhileRecordsChange) {
 
 using DBIndexSetThreadsTest = DBIndexSetTest;
 
+// Until then commits need not look for any.
+TEST_F(DBIndexSetThreadsTest, RecordsComeIntoTheFirstIndexThatAGroupBuilds) {
+  AddOrder(u"Ada", u"1", u"1");
+  {
+    DBIndexDispatchQueueGroup group;
+    ASSERT_EQ(SetOf(u"Customer")->IndexAll(kByValue, &group), 0);
+    group.SetFinishDispatchBuildIndex();
+    group.WaitUntilDrained();
+    ASSERT_EQ(group.GetError(), 0);
+  }
+  AddOrder(u"Zoe", u"1", u"1");
+  DBIndexCursor cursor(SetOf(u"Customer"));
+  EXPECT_EQ(Walk(cursor, true), "1 2");
+}
+
 // As each of them alone.
 TEST_F(DBIndexSetThreadsTest, GroupsBuildManyIndexes) {
   constexpr int kRows = 1100;  // which several threads share
