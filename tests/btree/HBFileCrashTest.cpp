@@ -700,7 +700,7 @@ TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
 }
 
 // What was committed in a pause lies beside a file that looks as if it had been closed.
-TEST(HBFileCrashTest, NobodyEncryptsAFileWithoutWhatWasCommittedInAPause) {
+TEST(HBFileCrashTest, NobodyEncryptsOrUploadsAFileWithoutWhatWasCommittedInAPause) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("paused.jkd12");
   ASSERT_EQ(TakeStepsInChild(path, 1, 400,
@@ -720,7 +720,13 @@ TEST(HBFileCrashTest, NobodyEncryptsAFileWithoutWhatWasCommittedInAPause) {
                   .GetCode();
             }),
             kErrorRetry);
+  auto const isWhole = [&] {
+    File file(path);
+    return file.Open(File::kPermissionRead) == 0 && !HBFileHeader::LacksPages(file, false);
+  };
+  EXPECT_FALSE(RunInChild(isWhole));
   EXPECT_EQ(CheckInChild(path, 800), 0);
+  EXPECT_TRUE(RunInChild(isWhole));
 }
 
 // On a nearly full disk new pages take their room at once, but for some that were made before that was known. They lie

@@ -564,6 +564,14 @@ UniversalPath FindJournal(File const& file) {
   return found.IsValid() ? found : usual;
 }
 
+Error CheckForRest(File const& database) {
+  File journal(FindJournal(database));
+  if (!journal.Exists() || IsOfStranger(journal.GetPath(), database)) return 0;
+  Error error = journal.Open(File::kPermissionProbe);
+  if (error == 0 && IsOfRest(journal, database, &error)) error = kErrorRetry;
+  return error;
+}
+
 namespace {
 
 bool HasMark(File const& database, unsigned char wanted) {

@@ -165,12 +165,7 @@ Error ReadHeader(File const& from, unsigned char (&header)[HPage::kBlockSize]) {
   if (std::memcmp(header + 15, "HBAM", 4) != 0 || GetBig32(header + 20) != HPage::kBlockSize)
     return kErrorNotADatabase;
   if (header[kCleanCloseAt] != kClean) return kErrorRetry;  // pages may wait beside the file
-  // As they do after a kill in a pause, though it looks closed.
-  File journal(FlushJournalFile::FindJournal(from));
-  if (!journal.Exists() || FlushJournalFile::IsOfStranger(journal.GetPath(), from)) return 0;
-  Error error = journal.Open(File::kPermissionProbe);
-  if (error == 0 && FlushJournalFile::IsOfRest(journal, from, &error)) error = kErrorRetry;
-  return error;
+  return FlushJournalFile::CheckForRest(from);
 }
 
 Error ConvertFile(File const& from, File& to, Form const& oldForm, Form const& newForm, bool flag) {

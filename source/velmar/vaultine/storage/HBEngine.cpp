@@ -17,6 +17,8 @@
 #include "support/LockOrder.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/storage/EngineEvents.h"
+#include "vaultine/storage/FlushJournalFile.h"
+#include "vaultine/storage/HBFileHeader.h"
 #include "vaultine/storage/HBJointChange.h"
 #include "vaultine/storage/HBTree.h"
 #include "vaultine/storage/HCacheMgr.h"
@@ -45,6 +47,7 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
     sEngine->mCache->SetCacheSize(cacheSizeKB);
   }
   ++sEngine->mStartCount;
+  HBFileHeader::sLacksRest = [](File const& file) { return FlushJournalFile::CheckForRest(file) != 0; };
   // At a limit on the size of files a write shall fail as on a full disk. By default the system ends the process.
   struct sigaction atLimit;
   if (::sigaction(SIGXFSZ, nullptr, &atLimit) == 0 && atLimit.sa_handler == SIG_DFL)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -28,6 +29,8 @@ constexpr unsigned char kLacksFlush = 0x46;  // as well
 bool HasPagesBehind(File const& file, EncryptionInfoRec& encryption);
 char ReadFormat(File const& file);  // 0 for what is no database
 bool LacksPages(File const& file, bool isInUse);
+// Whether what was committed in a pause lies beside a file that looks closed. The engine sets it, for those who know no journals.
+inline std::atomic<bool (*)(File const& file)> sLacksRest{nullptr};
 bool IsCut(File const& file);
 
 }  // namespace Velmar::HBFileHeader
@@ -56,8 +59,10 @@ inline char HBFileHeader::ReadFormat(File const& file) {
 // beside it, and while it is in use a log may have its last commits.
 inline bool HBFileHeader::LacksPages(File const& file, bool isInUse) {
   char marks[2];
-  return ReadFormat(file) != 0 && ReadWhole(file, marks, sizeof marks, kCleanCloseAt) && marks[0] == 0 &&
-         (!isInUse || marks[1] != 0);
+  if (ReadFormat(file) == 0 || !ReadWhole(file, marks, sizeof marks, kCleanCloseAt)) return false;
+  if (marks[0] == 0) return !isInUse || marks[1] != 0;
+  auto const lacksRest = sLacksRest.load();
+  return !isInUse && lacksRest && lacksRest(file);
 }
 
 // Whether the end of a database is missing. Its first page tells which one is the last; that of an encrypted
