@@ -720,6 +720,44 @@ TEST_F(HostedCopyTest, WhatCanNotComeIsNotMissing) {
   EXPECT_EQ(host->GetLossReason(), kErrorHostLost);
 }
 
+// Who has asked the lost one follows news before he goes on, and others have found the next host by then.
+TEST_F(HostedCopyTest, WhatALostHostCouldNotGiveComesFromTheNextOne) {
+  HBPosition(&original, KNull).PutSwapped(KFileReferences, std::uint32_t{7});
+  for (std::uint32_t row = 1; row <= 3; ++row) Put(row, row);
+  HBKey<15> items;
+  items.Concat(kTable, KItems);
+  std::pair<char const*, std::function<bool()>> const questions[] = {
+      {"place", [&] { return HBPosition(&*host, KNull).NodeExists(KFileReferences); }},
+      {"list", [&] { return host->GetMasterRecList(kTable).GetCount() == 3; }},
+      {"record", [&] { return Get(2) == 2; }},
+      {"whole record",
+       [&] {
+         std::string nodes;
+         return HBPosition(&*host, items).ReadTree(HBSerialKey<9>(2), nodes, SIZE_MAX);
+       }},
+      {"all records", [&] {
+         HBPosition records(&*host, items);
+         HBKey<255> row;
+         int count = 0;
+         while (records.GetNext(row) != HBPosition::kNoNode) ++count;
+         return count == 3;
+       }}};
+  for (auto const& [name, isThere] : questions) {
+    Tell(2, kChanged);
+    host->lost = kErrorHostLost;
+    host->beforeAnswer = [&] {
+      host->beforeAnswer = nullptr;
+      HostedCopy::AfterOwnWork([&] {
+        host->lost = 0;
+        EXPECT_EQ(host->copy.CompareWithHost(), 0);
+        host->SetLossReason(0);
+      });
+    };
+    EXPECT_TRUE(isThere()) << name;
+    EXPECT_TRUE(host->IsOpen() && !host->beforeAnswer) << name;
+  }
+}
+
 // What comes lies in the engine's temporary file until it has its place, and a full disk closes that.
 TEST_F(HostedCopyTest, WhatAFullDiskHasTakenIsNotMissing) {
   constexpr std::uint32_t kRows = 1200;

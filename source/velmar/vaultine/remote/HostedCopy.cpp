@@ -12,6 +12,20 @@
 namespace Velmar {
 
 bool HostedCopy::Supply(HBAbstractKey const& path, std::uint64_t before) {
+  std::uint64_t const losses = mLosses;
+  return Bring(path, before) || HasNextHost(losses);
+}
+
+// What can't come any more is missing only while the file is closed for that.
+void HostedCopy::Lose(Error const& error) {
+  if (error != kErrorAccessDenied) ++mLosses;
+  mHost.Lost(error);
+}
+
+// Whoever has asked in vain follows news before he goes on, and others may have found the next host by then: that one has it.
+bool HostedCopy::HasNextHost(std::uint64_t losses) const { return mLosses != losses && mFile.IsOpen(); }
+
+bool HostedCopy::Bring(HBAbstractKey const& path, std::uint64_t before) {
   if (OnlyLooking::IsOn()) return false;
   Where const where = Locate(path);
   switch (where.kind) {
@@ -43,7 +57,11 @@ HBSupplier::Found HostedCopy::SupplyTree(HBAbstractKey const& path, std::uint64_
                                          std::string& nodes) {
   Where const where = Locate(path);
   bool const isRecord = where.kind == Where::kRecord && path.SubKeyCount() == where.place.SubKeyCount();
-  if (isRecord && !OnlyLooking::IsOn()) return BringRow(where.table, where.row, before, &nodes);
+  if (isRecord && !OnlyLooking::IsOn()) {
+    std::uint64_t const losses = mLosses;
+    Found const found = BringRow(where.table, where.row, before, &nodes);
+    return found == kNothing && HasNextHost(losses) ? kElsewhere : found;
+  }
   return Supply(path, before) ? kElsewhere : kNothing;
 }
 
@@ -83,7 +101,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
         return givesWay ? Error() : answer;
       };
       if (!isContainer && error == 0) error = AskForPlace(ask);
-      if (error != 0) mHost.Lost(error);  // before somebody can begin to bring the next host
+      if (error != 0) Lose(error);  // before somebody can begin to bring the next host
       // A host who has gone back to an older copy of his file may make that picture yet.
       bool const mayCome = state == HBPosition::kNoNode && GuestContainers::IsEntry(place);
       isWhole = !givesWay && Put(place, error == 0 && !mayCome ? &now : nullptr, isContainer);

@@ -164,6 +164,10 @@ private:
   class OwnWork;
   class Following;
 
+  bool Bring(HBAbstractKey const& path, std::uint64_t before);
+  void BringRowsFrom(HBAbstractKey const& path, std::uint64_t first, std::size_t most);
+  void Lose(Error const& error);
+  bool HasNextHost(std::uint64_t losses) const;
   bool BringPlace(Place const& place, std::uint64_t before, bool isContainer = false);
   bool GiveWay(Place const& place);
   bool ComesInVain(Place const& place);
@@ -223,6 +227,7 @@ private:
   std::atomic<std::uint64_t> mChanges{0};
   std::atomic<std::uint64_t> mAnswers{0};
   std::atomic<std::uint64_t> mSettled{0};
+  std::atomic<std::uint64_t> mLosses{0};     // questions that a lost host hasn't answered
   std::atomic<std::uint32_t> mSeenEdits{0};  // of the host's: of all of them the definitions are here
   std::atomic<std::uint64_t> mTold{0};
   std::atomic<std::uint64_t> mFollowed{0};

@@ -215,7 +215,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     DebugPrint(43) << "HostedCopy " << table.KeyToText() << " " << rows.size() << " rows from "
                    << rows.front() << " error " << error.GetCode();
   }
-  if (error != 0 && error != kErrorAccessDenied) mHost.Lost(error);  // as above
+  if (error != 0 && error != kErrorAccessDenied) Lose(error);  // as above
   std::unique_lock lock(mMutex);
   if (error == kErrorAccessDenied) {  // so much as he gives is all that there is for us
     Table& known = mTables[table];
@@ -244,7 +244,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
       for (std::uint64_t const row : rows) records.Delete(HBSerialKey<9>(row));
       stays = false;
       error = kErrorReadWrite;
-      mHost.Lost(error);
+      Lose(error);
     }
     lock.lock();
   }
@@ -338,7 +338,16 @@ void HostedCopy::SupplyBelow(HBAbstractKey const& path) {
   if (!OnlyLooking::IsOn() && path.SubKeyCount() == 2) SupplyRows(path, 1, SIZE_MAX);
 }
 
+// Who goes from one to the next doesn't ask for those that haven't come.
 void HostedCopy::SupplyRows(HBAbstractKey const& path, std::uint64_t first, std::size_t most) {
+  std::uint64_t losses = 0;
+  do {
+    losses = mLosses;
+    BringRowsFrom(path, first, most);
+  } while (HasNextHost(losses));
+}
+
+void HostedCopy::BringRowsFrom(HBAbstractKey const& path, std::uint64_t first, std::size_t most) {
   Where const where = Locate(path);
   if (where.kind != Where::kRecords) return;
   HBSerialKey<5> const& table = where.table;
