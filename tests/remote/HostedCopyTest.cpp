@@ -288,6 +288,17 @@ TEST_F(HostedCopyTest, RecordsGoWhenCalculationsAreStored) {
   define(0, kDataText);
   host->copy.FollowSchema();
   EXPECT_EQ(Get(1), 6u);
+
+  // While the host was lost nobody was told of any of them.
+  DBTableChanges::Reader const reader(host->GetTableChanges(kTable), 1);
+  Put(1, 7);
+  define(0, kDataNumber);
+  path.TruncateLast();
+  path.Append(HBSerialKey<5>(2));
+  define(0, kDataText);
+  ASSERT_EQ(host->copy.CompareWithHost(), 0);
+  EXPECT_TRUE(reader.HasNews());
+  EXPECT_EQ(Get(1), 7u);
 }
 
 TEST_F(HostedCopyTest, FollowsWhatTheHostTells) {

@@ -149,6 +149,7 @@ private:
     int following = 0;                // threads that do: the list doesn't have all yet that they tell of
     std::uint64_t followed = 0;       // when all of it was looked at last: so much had been told
     bool isKeptBack = false;          // by the host, but for what its guests here have made themselves
+    bool hasForgotten = false;        // records of which nobody was told
     int timesAhead = 0;               // in turn they came by definitions that weren't here yet
     HeldRows gone;                    // of which he has said that they are deleted
     std::uint64_t asked = 0;          // so much had been told when news last had his list compared,
@@ -210,6 +211,7 @@ private:
   Error RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences, bool followsNews = true);
   Error RefreshPlaces();
   Error CompareRecords(HBSerialKey<5> const& table, DBNotifyLists& differences);
+  void TellOfForgotten(HBSerialKey<5> const& table);
   void FollowLoss(HBSerialKey<5> const& table, DBAbstractRidList& former, std::uint64_t same);
 
   DBFile& mFile;

@@ -111,6 +111,7 @@ Error HostedCopy::CompareWithHost(bool keepsRecords, FindLast const& findLast) {
     if (compared != 0) return compared;
     if (error != 0 && error != kErrorAccessDenied) return error;  // all is compared with the next host
     ForgetIndexes(table);
+    TellOfForgotten(table);
     mFile.GetTableChanges(table).CountCommit();  // lists of values may have come without any record
     if (keepsRecords) continue;
     if (findLast) FollowLoss(table, former, findLast(table));
@@ -119,6 +120,17 @@ Error HostedCopy::CompareWithHost(bool keepsRecords, FindLast const& findLast) {
     mTables[table].gone.Clear();
   }
   return 0;
+}
+
+// They had left the copy for their new results, and can't be compared any more. Somebody may still show them as they were.
+void HostedCopy::TellOfForgotten(HBSerialKey<5> const& table) {
+  {
+    std::lock_guard const lock(mMutex);
+    if (!std::exchange(mTables[table].hasForgotten, false)) return;
+  }
+  DBNotifyLists all;
+  all.allChanged = true;
+  mFile.GetTableChanges(table).Add(0, all);
 }
 
 // A host that was killed, or that has an older copy by now, lacks the last of those that there were. He gives their numbers to others, or has
@@ -187,6 +199,10 @@ Error HostedCopy::RefreshPlaces() {
     std::vector<HBKey<10>> const after = FindStoredResults(now, place);
     if (std::includes(before.begin(), before.end(), after.begin(), after.end())) continue;
     HBSerialKey<5> const table(TakeFirst(place, 1));
+    {
+      std::lock_guard const lock(mMutex);
+      mTables[table].hasForgotten = true;
+    }
     ForgetRows(table, {});
     mFile.GetTableFacts(table).NoteResults(mFile.TouchRecordStamp());
   }
