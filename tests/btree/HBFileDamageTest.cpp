@@ -379,6 +379,30 @@ TEST(HBFileDamageTest, WhoMakesAJournalKeepsThatOfAnotherProcess) {
   EXPECT_EQ(std::filesystem::file_size(path), 6U);
 }
 
+TEST(HBFileDamageTest, WhoDeletesHisJournalKeepsThatOfAnotherProcess) {
+  TreeFile const file;
+  File journal(file.GetPath("own.flush"));
+  ASSERT_EQ(FlushJournalFile::CreateFor(*file, journal), 0);
+  FlushJournalFile::Head head;
+  head.opening = 1;
+  ASSERT_EQ(FlushJournalFile::WriteHead(journal, head), 0);
+  struct Watch : FileWatcher {
+    int Before(Operation operation, int, std::int64_t, std::size_t&) override {
+      if (operation != kFlush) return 0;
+      std::filesystem::remove(path);
+      std::ofstream(path) << "needed";
+      return 0;
+    }
+    void After(Operation, int) override {}
+    std::string path;
+  } watch;
+  watch.path = journal.GetPath().StdioPath();
+  FileWatcher::sWatcher = &watch;
+  FlushJournalFile::Discard(journal.GetPath(), journal);
+  WatchedCall::EndWatch();
+  EXPECT_TRUE(std::filesystem::exists(watch.path));
+}
+
 // Whoever gets the lock of the file that this leaves may make a database of it at once.
 TEST(HBFileDamageTest, WhoCannotMakeAFileDeletesNoneOfAnotherProcess) {
   TreeFile const engine;

@@ -531,7 +531,9 @@ void Discard(UniversalPath const& path, File& journal) {
     static_cast<void>(journal.Flush(false));
   }
   ForgetFirst(path);
-  static_cast<void>(path.Delete());
+  // Meanwhile another process may have put its own there, which its next opening needs.
+  if (!journal.IsOpen() || File(path).GetFileIdentifier() == journal.GetFileIdentifier())
+    static_cast<void>(path.Delete());
 }
 
 void MakeWay(UniversalPath const& path, std::uint64_t user) {
