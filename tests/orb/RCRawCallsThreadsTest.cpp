@@ -1,10 +1,21 @@
+#include <arpa/inet.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <random>
+#include <string>
+#include <thread>
 
 #include "TestPeers.h"
 #include "network/orb/ORBExceptions.h"
+#include "network/orb/ORBInternals.h"
 #include "network/orb/RCInformation.h"
+#include "network/orb/RCTransport.h"
 #include "orb/RCJKD12.hh"
 
 namespace Velmar {
@@ -154,6 +165,47 @@ TEST(RCRawCallsThreadsTest, SayNothingInTheNameOfAHost) {
   RCConnection::SetBackChannelCallback(nullptr);
   EXPECT_EQ(caller.network.house.lostHosts, 0);
   EXPECT_EQ(Ping(connection), 0);
+}
+
+// A process that stands still amid sending a call may do so for ever.
+TEST(RCRawCallsThreadsTest, KeepNobodyFromEnding) {
+  auto network = std::make_unique<TestNetwork>(false);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  address.sin_port = htons(static_cast<std::uint16_t>(RCNetworkStack::GetListeningPort()));
+  int const line = socket(AF_INET, SOCK_STREAM, 0);
+  ASSERT_EQ(connect(line, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+  int host = -1;
+  ASSERT_TRUE(WaitFor([&] {
+    omni_tracedmutex_lock const lock(*omni::omniTransportLock);
+    omni::StrandList const& lines = omni::giopStrand::passive;
+    if (lines.next != &lines) host = RCTransport::GetSocket(static_cast<omni::giopStrand*>(lines.next));
+    return host >= 0;
+  }));
+  // The first piece of a call has all of its values, but says that there is more. Once the host reads on behind it, he waits for that.
+  using namespace std::string_literals;
+  std::string const place = "\xFFomniINSPOA\xFFQNPOA\0QNRPO"s;
+  std::string call = "\1\0\0\0\3\0\0\0\0\0\0\0"s + static_cast<char>(place.size()) + "\0\0\0"s + place;
+  call.resize((call.size() + 3) / 4 * 4);
+  call += "\7\0\0\0Tickle\0\0\0\0\0\0"s;
+  call.resize((call.size() + 7) / 8 * 8 + 4);  // with the twelve bytes before it a multiple of eight
+  call += "\1\0\0\0\1\0\0\0\0\0\0\0\0\0\0\0"s;
+  call = "GIOP\1\2\3\0"s + static_cast<char>(call.size()) + "\0\0\0"s + call;
+  for (std::string const& part : {call, "GIOP"s}) {
+    ASSERT_EQ(send(line, part.data(), part.size(), 0), static_cast<ssize_t>(part.size()));
+    EXPECT_TRUE(WaitFor([&] {
+      int left = 0;
+      return ioctl(host, FIONREAD, &left) == 0 && left == 0;
+    }));
+  }
+  std::atomic<bool> hasEnded = false;
+  std::jthread const end([&] {
+    network.reset();
+    hasEnded = true;
+  });
+  EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }));
+  close(line);
 }
 
 // Pops whatever its request says, in any order, and answers as it is told.

@@ -30,6 +30,7 @@
 #include "network/orb/RCHerald.h"
 #include "network/orb/RCSenders.h"
 #include "network/orb/RCTimeLimit.h"
+#include "network/orb/RCTransport.h"
 #include "network/orb/RPO_i.h"
 #include "support/ApplicationInfo.h"
 #include "support/Certificate.h"
@@ -403,7 +404,10 @@ Error RCNetworkStack::Uninitialize() {
   Error result;
   ORBFailure const failure = CallORB("RCNetworkStack::Uninitialize", "destroy", [&] {
     PortableServer::POAManager_var const manager = mHolder->adapter->the_POAManager();
-    manager->deactivate(true, true);
+    {
+      RCTimeLimit const limit(kLongestFarewell, &RCTransport::EndUnfinishedCalls);  // it waits for them
+      manager->deactivate(true, true);
+    }
     endConnections();  // guests could still come, and what they have here must not outlive the engine
     while (RCConnection::sCalling != 0) Thread::Sleep(1);  // their lines are cut
     mHolder->adapter->destroy(true, true);

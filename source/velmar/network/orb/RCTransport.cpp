@@ -74,6 +74,14 @@ struct Socket : omni::SocketHolder {
   }
 };
 
+// Whoever reads a line has it locked, also while he waits for the next call.
+struct LineReader : omni::giopStream {
+  static bool IsAmidCall(omni::GIOP_S& call) noexcept {
+    return call.*&LineReader::pd_rdlocked && (call.state() == omni::IOP_S::RequestIsBeingProcessed ||
+                                              call.state() == omni::IOP_S::WaitingForReply);
+  }
+};
+
 // What the system tells of a line. The C library's own tcp_info ends before the bytes, or far behind them.
 struct LineState {
   std::uint32_t others[6];
@@ -103,6 +111,17 @@ void RCTransport::End(omni::giopStrand const& line) noexcept {
   if (!holder) return;
   ::shutdown(Socket::Of(*holder), SHUT_RDWR);
   Socket::NoteEnd(*holder);
+}
+
+void RCTransport::EndUnfinishedCalls() noexcept {
+  omni_tracedmutex_lock const transport(*omni::omniTransportLock);
+  omni::StrandList& lines = omni::giopStrand::passive;
+  for (omni::StrandList* next = lines.next; next != &lines; next = next->next) {
+    auto& line = static_cast<omni::giopStrand&>(*next);
+    for (omni::giopStreamList* call = line.servers.next; call != &line.servers; call = call->next) {
+      if (LineReader::IsAmidCall(static_cast<omni::GIOP_S&>(*call))) End(line);
+    }
+  }
 }
 
 bool RCLines::HasLastEnded() const noexcept {

@@ -55,6 +55,8 @@ public:
   static bool Note(omni::giopStrand* line, char const* peer, bool isNew);  // false: it must not be used
   static int GetSocket(omni::giopStrand const* line) noexcept;             // -1: it has none
   static void End(omni::giopStrand const& line) noexcept;                  // for all who use it
+  // Of those who call this process and haven't sent all of that. Whoever stands still amid it may do so for ever.
+  static void EndUnfinishedCalls() noexcept;
   // Those among which the ORB watches it, if a host may call back by it.
   static omni::giopActiveCollection* GetWatched(omni::giopStrand const& line) noexcept;
   // That of the call which the thread serves; null when it came from this process. For one call once.
