@@ -404,6 +404,21 @@ TEST_F(HostedCopyTest, DefinitionsThatCannotBeReadNowComeLater) {
   }
 }
 
+TEST_F(HostedCopyTest, NobodyAsksAfterEachEditForTablesThatAreGone) {
+  HBKey<10> fields;
+  fields.Concat(kTable, KCatalog);
+  HBPosition root(&original, KNull);
+  HBPosition const copy(&*host, KNull);
+  root.PutSwapped(fields, std::uint32_t{7});
+  ASSERT_TRUE(HBPosition(copy).NodeExists(fields));
+  root.Delete(fields);
+  host->copy.FollowSchema();
+  int const calls = host->calls;
+  host->copy.FollowSchema();
+  EXPECT_EQ(host->calls, calls);
+  EXPECT_FALSE(HBPosition(copy).NodeExists(fields));
+}
+
 // The host is lost while the copy comes anew, and somebody has just locked what was to come first. The next host has it otherwise.
 TEST_F(HostedCopyTest, WhatWasLockedAtALostHostComesFromTheNextOne) {
   auto const read = [&](HBFile& file, HBKey<2> const& place) {

@@ -182,6 +182,8 @@ Error HostedCopy::RefreshPlaces() {
     Error const error = mHost.Download(place, now, state, false);
     bool const isHeldBack = error == kErrorLockConflict || error == kErrorAccessDenied;
     if (error == 0 && place == KStatus) FileOpenings::Follow(now, mFile);  // no definition depends on them
+    // No table gets its number again. To ask for all that there have ever been would take longer with each of them.
+    if (error == 0 && state == HBPosition::kNoNode && IsBaseTableKey(place)) gone.push_back(place);
     if (isHeldBack && !(place == KStatus)) {
       // Whoever wants it waits until it has changed, or asks once somebody is logged in again.
       gone.push_back(place);
