@@ -4,6 +4,7 @@
 #include <cctype>
 #include <new>
 #include <string>
+#include <utility>
 
 #include "support/DataTypeDetector.h"
 #include "support/LowerCase.h"
@@ -17,6 +18,16 @@ bool SetEncoding(std::string_view name, Unicode::Encoding& encoding) {
   Unicode::Encoding const found = Unicode::GetEncodingFromIANAName(unistring::FromUTF8(name));
   if (found != Unicode::kUnknown) encoding = found;
   return found != Unicode::kUnknown;
+}
+
+// Servers name the smaller encoding for the larger one, too. That has letters where the other has control characters, which no text
+// needs, or nothing.
+Unicode::Encoding GetMeantEncoding(Unicode::Encoding named) {
+  for (auto const& [smaller, larger] :
+       {std::pair{u"ISO-8859-1", u"windows-1252"}, {u"ISO-8859-9", u"windows-1254"}, {u"GB2312", u"GBK"}}) {
+    if (named == Unicode::GetEncodingFromIANAName(smaller)) return Unicode::GetEncodingFromIANAName(larger);
+  }
+  return named;
 }
 
 constexpr std::string_view kCharset = "charset=";
@@ -101,10 +112,8 @@ Error TextDataReceiver::GetText(Text& text, bool forceText) try {
   }
   if (mark != DataTypeDetector::kNoBOM) bytes.erase(0, isUTF16 ? 2 : 3);  // no letter of the first value
   text.Reset();
-  Unicode::Encoding encoding = isUTF16 ? Unicode::kUTF16 : mEncoding;
-  // Servers call windows-1252 so, too. It has letters where the other one has control characters, which no text needs.
-  if (encoding == Unicode::kISO8859_1) encoding = Unicode::GetEncodingFromIANAName(u"windows-1252");
-  return text.ConvertFromNonUnichars(bytes, encoding) ? 0 : kErrorOutOfMemory;
+  Unicode::Encoding const encoding = isUTF16 ? Unicode::kUTF16 : mEncoding;
+  return text.ConvertFromNonUnichars(bytes, GetMeantEncoding(encoding)) ? 0 : kErrorOutOfMemory;
 } catch (std::bad_alloc const&) {  // a few bytes can unpack to more than there is room for
   return kErrorOutOfMemory;
 }
