@@ -103,53 +103,57 @@ struct KillerOnADisk : Killer {
   bool const isFull;
 };
 
+enum Place { kPlain, kLogged, kOnAFullDisk, kOnTwoDisks, kLoggedOnTwoDisks };
+
+struct KilledCommitsCrashTest : testing::TestWithParam<Place> {};
+
 // Before each of its writes in turn. The next process is killed as well, while it opens them, and begins with either.
-TEST(CommitOfTwoFilesCrashTest, LeavesAllOrNothingWhereverItIsKilled) {
+TEST_P(KilledCommitsCrashTest, LeavesAllOrNothing) {
   constexpr int kLongestOpening = 12;  // in writes
   auto const copy = [](TestFolder const& from, TestFolder const& to) {
     std::filesystem::copy(from.GetPath(), to.GetPath(), std::filesystem::copy_options::recursive);
   };
   MadeAccounts const made;
-  enum Kind { kPlain, kLogged, kOnAFullDisk, kOnTwoDisks, kLoggedOnTwoDisks };
-  for (Kind const kind : {kPlain, kLogged, kOnAFullDisk, kOnTwoDisks, kLoggedOnTwoDisks}) {
-    bool const isLogged = kind == kLogged || kind == kLoggedOnTwoDisks;
-    int result = -1;
-    int at = 0;
-    for (; result == -1; ++at) {
-      SCOPED_TRACE(testing::Message() << "killed at " << at << ", kind " << kind);
-      TestFolder const folder;
-      copy(made, folder);
-      TestFolder const otherDisk("/dev/shm");
-      if (kind >= kOnTwoDisks) {
-        std::string const bank = folder.GetPath() + "/Bank.jkd12",
-                          there = otherDisk.GetPath() + "/Bank.jkd12";
-        std::filesystem::copy_file(bank, there);
-        std::filesystem::remove(bank);
-        std::filesystem::create_symlink(there, bank);
-      }
-      result = WaitForProcess(StartProcess([&] {
-        TwoAccounts accounts(folder.GetPath(), isLogged);
-        if (!accounts.Open() || !accounts.Transfer(1)) return 1;
-        KillerOnADisk const killer(at, kind == kOnAFullDisk);
-        return accounts.Transfer(10) ? 0 : 1;
-      }));
-      int const first = at % 2;
-      WaitForProcess(StartProcess([&] {
-        TwoAccounts accounts(folder.GetPath(), isLogged);
-        Killer const killer(at / 2 % kLongestOpening);
-        return accounts.Open(first) ? 0 : 1;
-      }));
-      EXPECT_EQ(WaitForProcess(StartProcess([&] {
-                  TwoAccounts accounts(folder.GetPath(), isLogged);
-                  if (!accounts.Open(1 - first) || !accounts.AreSound()) return 1;
-                  return accounts.GetAmount(0) + accounts.GetAmount(1) == kInAll ? 0 : 2;
-                })),
-                0);
+  Place const place = GetParam();
+  bool const isLogged = place == kLogged || place == kLoggedOnTwoDisks;
+  int result = -1;
+  int at = 0;
+  for (; result == -1; ++at) {
+    SCOPED_TRACE(testing::Message() << "killed at " << at << ", place " << place);
+    TestFolder const folder;
+    copy(made, folder);
+    TestFolder const otherDisk("/dev/shm");
+    if (place >= kOnTwoDisks) {
+      std::string const bank = folder.GetPath() + "/Bank.jkd12", there = otherDisk.GetPath() + "/Bank.jkd12";
+      std::filesystem::copy_file(bank, there);
+      std::filesystem::remove(bank);
+      std::filesystem::create_symlink(there, bank);
     }
-    EXPECT_EQ(result, 0);
-    EXPECT_GT(at, 10);
+    result = WaitForProcess(StartProcess([&] {
+      TwoAccounts accounts(folder.GetPath(), isLogged);
+      if (!accounts.Open() || !accounts.Transfer(1)) return 1;
+      KillerOnADisk const killer(at, place == kOnAFullDisk);
+      return accounts.Transfer(10) ? 0 : 1;
+    }));
+    int const first = at % 2;
+    WaitForProcess(StartProcess([&] {
+      TwoAccounts accounts(folder.GetPath(), isLogged);
+      Killer const killer(at / 2 % kLongestOpening);
+      return accounts.Open(first) ? 0 : 1;
+    }));
+    EXPECT_EQ(WaitForProcess(StartProcess([&] {
+                TwoAccounts accounts(folder.GetPath(), isLogged);
+                if (!accounts.Open(1 - first) || !accounts.AreSound()) return 1;
+                return accounts.GetAmount(0) + accounts.GetAmount(1) == kInAll ? 0 : 2;
+              })),
+              0);
   }
+  EXPECT_EQ(result, 0);
+  EXPECT_GT(at, 10);
 }
+
+INSTANTIATE_TEST_SUITE_P(Places, KilledCommitsCrashTest,
+                         testing::Values(kPlain, kLogged, kOnAFullDisk, kOnTwoDisks, kLoggedOnTwoDisks));
 
 // Whoever ends what both have in common may be stopped, and then the journals are his.
 TEST(CommitOfTwoFilesCrashTest, OpeningOneOfThemSoonGivesUpWhenAnotherProcessStandsStill) {
