@@ -699,19 +699,19 @@ TEST(HBFileCrashTest, FilesGetRoomForEncryptionOnceTheirLastFlushIsWhole) {
   }
 }
 
+// Whose steps from 401 to 800 are in the journal then.
+int DieInAPause(HBFile& file) {
+  if (file.Pause() != 0) return 2;
+  HBPosition root(&file, KNull);
+  for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
+  ::_exit(file.Flush() == kErrorRetry ? 42 : 3);
+}
+
 // What was committed in a pause lies beside a file that looks as if it had been closed.
 TEST(HBFileCrashTest, NobodyEncryptsOrUploadsAFileWithoutWhatWasCommittedInAPause) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("paused.jkd12");
-  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
-                             [](HBFile& file) {
-                               if (file.Pause() != 0) return 2;
-                               HBPosition root(&file, KNull);
-                               for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-                               ::_exit(file.Flush() == kErrorRetry ? 42 : 3);
-                               return 4;
-                             }),
-            42);
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400, DieInAPause), 42);
   EXPECT_EQ(RunInChild([&] {
               unistring const passPhrase = u"rose";
               return HBEncryptionHandler::EncryptDecryptFile(
@@ -1202,15 +1202,7 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenAnotherOneGetsTheirName) {
   TestFolder const folder;
   UniversalPath const path = folder.Get("paused.jkd12");
   UniversalPath const other = folder.Get("other.jkd12");
-  ASSERT_EQ(TakeStepsInChild(path, 1, 400,
-                             [](HBFile& file) {
-                               if (file.Pause() != 0) return 2;
-                               HBPosition root(&file, KNull);
-                               for (std::uint32_t step = 401; step <= 800; ++step) TakeStep(root, step);
-                               ::_exit(file.Flush() == kErrorRetry ? 42 : 3);
-                               return 4;
-                             }),
-            42);
+  ASSERT_EQ(TakeStepsInChild(path, 1, 400, DieInAPause), 42);
   std::fstream journal(path.StdioPath() + ".flush", std::ios::in | std::ios::out | std::ios::binary);
   ASSERT_TRUE(journal.seekp(56).write("A number", 8).flush());  // its changes were logged before the pause
   ASSERT_EQ(TakeStepsInChild(other, 1, 600, DieAmidAFlushElsewhere), 42);
