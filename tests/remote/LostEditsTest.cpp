@@ -473,6 +473,48 @@ TEST_F(LostEditsTest, WhoClosesTheFileAmidACallTakesItFromNobodyElse) {
   EXPECT_TRUE(WaitFor([this] { return file->GuestCount() == 1; }));
 }
 
+// In each file one thread asks by somebody else's login, which the other thread ends meanwhile.
+TEST_F(LostEditsTest, WhoCloseFilesAmidCallsDoNotWaitForEachOther) {
+  UniversalPath const copy = engine.GetPath("Second.jkd12");
+  UniversalPath there;
+  MakePathFromNetAddress(there, address, u"Second");
+  DBSession max{DBAuthenticationInfo(u"Eve", u"pear")};
+  DBSession zoe{DBAuthenticationInfo(u"Eve", u"pear")};
+  std::shared_ptr<DBFileUser> second;
+  std::shared_ptr<DBFileUser> asked;
+  std::shared_ptr<DBFileUser> asking;
+  ASSERT_EQ(file->GetMainFile()->Flush(), 0);
+  std::filesystem::copy_file(engine.GetPath().StdioPath(), copy.StdioPath());
+  ASSERT_EQ(session.OpenFileUser(second, copy), 0);
+  ASSERT_EQ(second->SetShareable(true), 0);
+  ASSERT_EQ(max.OpenFileUser(asked, there), 0);
+  ASSERT_EQ(zoe.OpenFileUser(asking, there), 0);
+
+  static LosingRules rules;
+  Closing closings[2];
+  std::atomic<int> calls{0};
+  rules.await = [&] {
+    if (++calls == 1) rules.isLate = true;
+    WaitFor([&] { return closings[0].hasClosed && closings[1].hasClosed; });
+  };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  rules.isLate = true;
+  auto const close = [&](DBSession& owner, std::shared_ptr<DBFileUser>& fileUser) {
+    EXPECT_TRUE(WaitFor([&] { return calls == 2; }));
+    EXPECT_EQ(owner.CloseFileUser(fileUser), 0);
+  };
+  closings[0].close = [&] { close(max, asked); };
+  closings[1].close = [&] { close(hers, eve); };
+  {
+    std::jthread const other([&] { closings[0].ClosesDuring([&] { tom->GetHost()->TakeNews(); }); });
+    closings[1].ClosesDuring([&] { asking->GetHost()->TakeNews(); });
+  }
+  EXPECT_TRUE(tom->IsOpen() && asking->IsOpen());
+  for (DBFileUser const* const host : {file.get(), second.get()})
+    EXPECT_TRUE(WaitFor([&] { return host->GuestCount() == 1; }));
+  EXPECT_EQ(zoe.CloseFileUser(asking), 0);
+}
+
 // What a host has told of one file a thread may hear amid its work with another one.
 TEST_F(LostEditsTest, WhoFollowsNewsMayCloseTheirFile) {
   constexpr std::uint32_t kMany = 1'000'000;

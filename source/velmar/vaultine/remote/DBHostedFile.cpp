@@ -348,10 +348,10 @@ void DBHostedFile::Logout(DBFileUser const& fileUser) {
     std::unique_lock lock(mMutex);
     if (mLogins.erase(session) == 0) return;
     mIsOutdated = mIsOutdated || mLogins.empty();
-    std::size_t const own = tReading.count({this, session});
-    mHasRead.wait(lock, [&] { return mReading.count(session) <= own; });
-    // That call is made for all who have the file, and would tell them that they are lost.
-    if (own != 0) return void(mLeaving.insert(session));
+    // Such a call is made for all who have the file, and would tell them that they are lost. Who closes the file amid one of his own
+    // doesn't wait for it: the other thread may be closing the file whose login this one needs.
+    if (!tReading.empty() && mReading.contains(session)) return void(mLeaving.insert(session));
+    mHasRead.wait(lock, [&] { return !mReading.contains(session); });
   }
   if (mConnection->IsConnected()) RCLogout::Call(mConnection, fileUser.GetSessionID(), mRemoteSerial);
 }
