@@ -984,5 +984,29 @@ TEST_F(DBRecordCursorTest, NoRecordIsStoredWithoutItsNumber) {
   EXPECT_EQ(Get(ann, u"Id"), "1");
 }
 
+// Others may know it already.
+TEST_F(DBRecordCursorTest, RecordsKeepTheirNumbersWhereTheFieldEntersThemWithTheCommitByNow) {
+  DBTransaction transaction;
+  DBRecordCursor before(*file, orders);
+  ASSERT_EQ(before.Create(transaction), 0);
+  ASSERT_EQ(Get(before, u"Number"), "1");
+  ChangeField(u"Number", [](DBField& field) { field.SetOptions(DBField::kEnterSerialOnCommit); });
+  DBRecordCursor after(*file, orders);
+  ASSERT_EQ(after.Create(transaction), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(before, u"Number") + "," + Get(after, u"Number"), "1,2");
+}
+
+TEST_F(DBRecordCursorTest, NumbersThatSomebodyHasTakenOutStayOutWhateverOthersEdit) {
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  ASSERT_EQ(Get(order, u"Number"), "1");
+  ASSERT_EQ(Put(order, transaction, u"Number", u""), 0);
+  AddTable(u"Customers");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Number"), "");
+}
+
 }  // namespace
 }  // namespace Velmar

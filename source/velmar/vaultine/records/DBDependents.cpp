@@ -45,6 +45,11 @@ bool HasRepeatingMatchFields(DBRecordCursor const& cursor, HBSerialKey<5> const&
   });
 }
 
+// By which a new record may have another value there than its number.
+constexpr std::uint32_t kEntersOthers = DBField::kEnterVariable | DBField::kEnterConstant |
+                                        DBField::kEnterLastVisited | DBField::kEnterCalculation |
+                                        DBField::kLookup | DBField::kGlobal;
+
 // Of one record, rather than of the whole table.
 bool IsOfRecord(DBField const& field) {
   return field.GetFieldType() == DBField::kCalculation && !field.HasOptions(DBField::kGlobal);
@@ -725,7 +730,10 @@ DBError DBDependents::Entry::Enter(DBField const& field) {
     }
   } else if (mFlags & kOnModify) {
     if (field.HasOptions(DBField::kEnterSerialOnCommit)) {
-      bool const isKept = mFlags & kKeepNumbers && HasValue(mSpec, field);
+      // The field may have entered it at once until somebody edited that, and others know it since.
+      bool const isNumbered = mHeld && mHeld->state == DBTransaction::kNew && mHeld->Find(GetValueKey()) &&
+                              !field.HasAnyOfOptions(kEntersOthers);
+      bool const isKept = isNumbered || (mFlags & kKeepNumbers && HasValue(mSpec, field));
       // Whoever imports 1, 2 and 3 goes on with 4. For one that was typed that is done.
       bool const isImport = mFlags & kAllRepetitions;
       if (isKept && !isImport) return 0;
