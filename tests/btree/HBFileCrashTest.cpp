@@ -720,13 +720,26 @@ TEST(HBFileCrashTest, NobodyEncryptsOrUploadsAFileWithoutWhatWasCommittedInAPaus
                   .GetCode();
             }),
             kErrorRetry);
-  auto const isWhole = [&] {
+  auto const isWhole = [&](bool isInUse) {
     File file(path);
-    return file.Open(File::kPermissionRead) == 0 && !HBFileHeader::LacksPages(file, false);
+    return file.Open(isInUse ? File::kPermissionProbe : File::kPermissionRead) == 0 &&
+           !HBFileHeader::LacksPages(file, isInUse);
   };
-  EXPECT_FALSE(RunInChild(isWhole));
+  for (bool const isInUse : {false, true})
+    EXPECT_FALSE(RunInChild([&] { return isWhole(isInUse); })) << isInUse;
   EXPECT_EQ(CheckInChild(path, 800), 0);
-  EXPECT_TRUE(RunInChild(isWhole));
+  for (bool const isInUse : {false, true})
+    EXPECT_TRUE(RunInChild([&] { return isWhole(isInUse); })) << isInUse;
+
+  // Its pause is the moment for that.
+  EXPECT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.Open(File::kPermissionReadWrite) != 0 || file.Pause() != 0) return 1;
+              HBPosition root(&file, KNull);
+              for (std::uint32_t step = 801; step <= 900; ++step) TakeStep(root, step);
+              return file.Flush() == kErrorRetry && isWhole(true) ? 0 : 2;
+            }),
+            0);
 }
 
 // On a nearly full disk new pages take their room at once, but for some that were made before that was known. They lie

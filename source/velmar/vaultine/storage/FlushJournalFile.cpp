@@ -566,12 +566,14 @@ UniversalPath FindJournal(File const& file) {
   return found.IsValid() ? found : usual;
 }
 
-Error CheckForRest(File const& database) {
+Error CheckForRest(File const& database, bool isInUse) {
   File journal(FindJournal(database));
   if (!journal.Exists() || IsOfStranger(journal.GetPath(), database)) return 0;
   Error error = journal.Open(File::kPermissionProbe);
   if (error == 0 && IsOfRest(journal, database, &error)) error = kErrorRetry;
-  return error;
+  bool const isPaused = error == kErrorRetry && isInUse &&
+                        File(journal.GetPath()).Open(File::kPermissionRead) == kErrorPermission;
+  return isPaused ? Error(0) : error;
 }
 
 namespace {

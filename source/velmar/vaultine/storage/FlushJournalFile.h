@@ -149,7 +149,8 @@ constexpr std::size_t kTimeOfWriting = 0;
 Error NoteDatabase(File& journal, File const& database, std::size_t numberAt);
 bool IsOfRest(File const& journal, File const& database, Error* reason = nullptr);
 // kErrorRetry for one that nobody has opened since its process was killed in a pause: it looks closed, and lacks what was committed then.
-Error CheckForRest(File const& database);
+// Where it may be in use, whoever is pausing it has its journal locked.
+Error CheckForRest(File const& database, bool isInUse = false);
 // A new journal may be opened by whoever may open the database: after a kill somebody else may be the next who does.
 Error CreateFor(File const& database, File& journal);
 // By which number the database is known when its disk gets another one.

@@ -47,7 +47,9 @@ void HBEngine::Startup(bool multithreadedAccess, std::uint32_t cacheSizeKB,
     sEngine->mCache->SetCacheSize(cacheSizeKB);
   }
   ++sEngine->mStartCount;
-  HBFileHeader::sLacksRest = [](File const& file) { return FlushJournalFile::CheckForRest(file) != 0; };
+  HBFileHeader::sLacksRest = [](File const& file, bool isInUse) {
+    return FlushJournalFile::CheckForRest(file, isInUse) != 0;
+  };
   // At a limit on the size of files a write shall fail as on a full disk. By default the system ends the process.
   struct sigaction atLimit;
   if (::sigaction(SIGXFSZ, nullptr, &atLimit) == 0 && atLimit.sa_handler == SIG_DFL)

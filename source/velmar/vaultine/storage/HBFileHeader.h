@@ -30,7 +30,7 @@ bool HasPagesBehind(File const& file, EncryptionInfoRec& encryption);
 char ReadFormat(File const& file);  // 0 for what is no database
 bool LacksPages(File const& file, bool isInUse);
 // Whether what was committed in a pause lies beside a file that looks closed. The engine sets it, for those who know no journals.
-inline std::atomic<bool (*)(File const& file)> sLacksRest{nullptr};
+inline std::atomic<bool (*)(File const& file, bool isInUse)> sLacksRest{nullptr};
 bool IsCut(File const& file);
 
 }  // namespace Velmar::HBFileHeader
@@ -62,7 +62,7 @@ inline bool HBFileHeader::LacksPages(File const& file, bool isInUse) {
   if (ReadFormat(file) == 0 || !ReadWhole(file, marks, sizeof marks, kCleanCloseAt)) return false;
   if (marks[0] == 0) return !isInUse || marks[1] != 0;
   auto const lacksRest = sLacksRest.load();
-  return !isInUse && lacksRest && lacksRest(file);
+  return lacksRest && lacksRest(file, isInUse);
 }
 
 // Whether the end of a database is missing. Its first page tells which one is the last; that of an encrypted
