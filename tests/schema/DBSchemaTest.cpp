@@ -394,6 +394,11 @@ TEST_F(DBSchemaTest, RefusesFieldsOfATableThatOthersHaveDeleted) {
   }
   EXPECT_EQ(fields.Open(), 106);
   EXPECT_FALSE(fields.IsOpen());
+  ASSERT_EQ(late.GetTableCatalog().Open(), 0);
+  DBTable guests(late.GetTableCatalog(), KUnknown);
+  ASSERT_EQ(guests.Create(), 0);
+  EXPECT_EQ(fields.Open(), 106) << "another one is still being made";
+  guests.Abort();
   AddField(late, customers, u"Place", {});
   EXPECT_EQ(late.Commit(), 0);
 }

@@ -73,7 +73,7 @@ public:
   unistring GetMemberName(HBAbstractKey const& key) const;
   // The members that an open catalog has changed, or has deleted.
   std::vector<HBSerialKey<7>> GetChangedMembers(bool deleted) const;
-  bool HasNewOpenMembers();  // which a commit would lose
+  bool HasNewOpenMembers(HBAbstractKey const* key = nullptr);  // any, or this one; a commit would lose them
   // A list in its data, also below another one.
   DBCatalogList GetList(HBAbstractKey const& path) const;
 

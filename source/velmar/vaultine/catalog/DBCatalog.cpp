@@ -271,10 +271,11 @@ bool DBCatalog::StoreData(HBPosition const& target) const {
   return copied;
 }
 
-bool DBCatalog::HasNewOpenMembers() {
+bool DBCatalog::HasNewOpenMembers(HBAbstractKey const* key) {
   std::lock_guard const lock(mMembersMutex);
-  return std::any_of(mMembers.begin(), mMembers.end(),
-                     [](DBCatalogMember const* member) { return member->IsNew() && member->IsOpen(); });
+  return std::any_of(mMembers.begin(), mMembers.end(), [&](DBCatalogMember const* member) {
+    return member->IsNew() && member->IsOpen() && (!key || member->GetKey() == *key);
+  });
 }
 
 // Writes the working copy back. With `onlyData` the members are in place already, and their catalog's data

@@ -103,7 +103,7 @@ DBError DBFieldCatalog::Open(bool force) {
   if (error != 0 || wasOpen || GetAccessMode() != kAccessNormal) return error;
   // Others may have deleted the table before this edit began, and its commit would drop these fields. One that is new isn't there yet.
   DBTableCatalog& tables = GetTableCatalog();
-  if (!tables.TableExists(GetKey()) && !tables.HasNewOpenMembers()) error = kErrorNoTable;
+  if (!tables.TableExists(GetKey()) && !tables.HasNewOpenMembers(&GetKey())) error = kErrorNoTable;
   if (error == 0 && GetFileUser().IsRemote()) error = FetchSerialNumbers(*this);
   if (error != 0) Abort();
   return error;
