@@ -167,7 +167,7 @@ Error DBHostedFile::Open(Permission) {
   // An opening reads it while others wait for the list of all files, and by then the host may be silent.
   bool const isThere = HBPosition(this, KNull).NodeExists(KStatus);
   if (!IsOpen()) return GetLossReason();
-  if (!isThere) return kErrorNeedsRecovery;
+  if (!isThere) return kErrorHostLost;  // another session has found the host again since
   mOpenings = FileOpenings::GetNames(HBPosition(this, KNull));
   std::lock_guard const lock(sHostedMutex);
   sHosted.push_back(this);

@@ -62,6 +62,8 @@ DBError DamagedFile(UniversalPath const& path) {
 // What can't be read in the copy of a host's file may be whole there, and its host lost.
 DBError WhyUnreadable(DBFile const& file, int error = kErrorNeedsRecovery) {
   if (int const loss = file.GetLossReason(); loss != 0) return loss;
+  // Hosts share whole files only: the line broke amid the question, and another session has found the host again since.
+  if (error == kErrorNeedsRecovery && file.GetPath().IsHosted()) return kErrorHostLost;
   return error == kErrorNeedsRecovery ? DamagedFile(file.GetPath()) : FileError(error, 0, file.GetPath());
 }
 
