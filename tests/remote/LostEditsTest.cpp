@@ -354,6 +354,7 @@ TEST_F(LostEditsTest, WhoIsPutOutCanLogInAgain) {
 
 constexpr int kHearNews = 84;
 constexpr int kReadPlace = 90;
+constexpr int kCompareRecords = 89;
 
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
@@ -471,6 +472,40 @@ TEST_F(LostEditsTest, WhoClosesTheFileAmidACallTakesItFromNobodyElse) {
   EXPECT_TRUE(closing.hasClosed);
   EXPECT_TRUE(tom->IsOpen());
   EXPECT_TRUE(WaitFor([this] { return file->GuestCount() == 1; }));
+}
+
+// What has changed since is compared once the answer is there. Where that can't be, she hears that the host is lost.
+TEST_F(LostEditsTest, WhoReadsTheFileMayCloseAndOpenItMeanwhile) {
+  static LosingRules rules;
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  RCNetworkStack::Get().SetCallRules(&rules);
+  for (int const refused : {0, kCompareRecords}) {
+    SCOPED_TRACE(refused);
+    Closing closing;
+    closing.close = [&] {
+      eve->Disconnect({}, true);
+      DBTransaction changes;
+      DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+      EXPECT_EQ(Put(order, changes, u"Quantity", refused == 0 ? u"8" : u"9"), 0);
+      EXPECT_EQ(changes.Commit(), 0);
+      rules.refused = refused;
+      EXPECT_EQ(hers.OpenFileUser(eve, path), 0);
+    };
+    rules.lose = [&] { WaitFor([&] { return closing.hasClosed.load(); }); };
+    ASSERT_EQ(hers.CloseFileUser(eve), 0);
+    ASSERT_EQ(hers.OpenFileUser(eve, path), 0);
+    GetOrders(*eve);
+    std::shared_ptr<DBFileUser> const former = eve;
+    HBKey<30> index(orders);
+    index.Append(KIndex, HBSerialKey<5>(1));
+    rules.LoseAfter(kReadPlace, 1);
+    closing.ClosesDuring([&] { HBPosition(former->GetMainFile(), KNull).NodeExists(index); });
+    EXPECT_TRUE(closing.hasClosed);
+    EXPECT_EQ(eve->IsOpen(), refused == 0);
+    rules.refused = 0;
+    EXPECT_EQ(hers.ReconnectFile(*eve), 0);
+    EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+  }
 }
 
 // In each file one thread asks by somebody else's login, which the other thread ends meanwhile.

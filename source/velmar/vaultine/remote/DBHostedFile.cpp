@@ -294,8 +294,14 @@ bool DBHostedFile::IsOutdated() {
   return mIsOutdated;
 }
 
-// Who logs in meanwhile waits for it, too.
+// Who logs in meanwhile waits for it, too. Whoever does so amid a question to the host compares once he has the answer.
 DBError DBHostedFile::CompareIfOutdated() {
+  if (mCopy.IsBringing()) {
+    TellCopies(*mConnection, mRemoteSerial, true, [](DBHostedFile& hosted, std::uint64_t) {
+      if (DBError const error = hosted.CompareIfOutdated(); error != 0) hosted.Lost(error.GetCode());
+    });
+    return 0;
+  }
   HostedCopy::Edit const edit(mCopy);
   DBError const error = IsOutdated() ? DBError(mCopy.CompareWithHost()) : DBError();
   if (error == 0) {
@@ -502,6 +508,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
     return mConnection.get()->IsConnected() && GetLossReason() == 0;
   };
   if (isThere()) return LoginLater(session);
+  if (mCopy.IsBringing()) return kErrorHostLost;  // amid a question that hasn't noticed the loss yet
   UniversalPath path;
   unistring machine;
   bool wasEncrypted = false;  // whoever has taken the place of such a host would get everybody's password

@@ -77,6 +77,8 @@ public:
   // lie within each other.
   void BeginEdit();
   void EndEdit();
+  // Whether this thread is bringing something itself, and its application was asked meanwhile. An edit would wait for that, and so for ever.
+  bool IsBringing();
   class Edit {
   public:
     explicit Edit(HostedCopy& copy) : mCopy(copy) { mCopy.BeginEdit(); }

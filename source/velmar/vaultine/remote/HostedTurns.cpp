@@ -48,6 +48,15 @@ void HostedCopy::AssertMayAsk() const {
   if (mEditor != std::this_thread::get_id()) LockOrder::AssertMayWait();
 }
 
+bool HostedCopy::IsBringing() {
+  std::thread::id const self = std::this_thread::get_id();
+  std::lock_guard const lock(mMutex);
+  return mEditor != self && (std::any_of(mMoving.begin(), mMoving.end(),
+                                         [&](auto const& moving) { return moving.second.by == self; }) ||
+                             std::any_of(mMovingRows.begin(), mMovingRows.end(),
+                                         [&](MovingRows const& rows) { return rows.by == self; }));
+}
+
 void HostedCopy::BeginEdit() {
   std::unique_lock lock(mMutex);
   if (mEdits == 0 || mEditor != std::this_thread::get_id()) {
