@@ -1492,6 +1492,28 @@ TEST_F(TranLogThreadsTest, AFileThatTheLogBringsForwardNeedsNoVerification) {
             0);
 }
 
+// Only a clean close looks at all pages, to which some programs never come.
+TEST_F(TranLogThreadsTest, TheFileOfAProgramThatIsAlwaysKilledUsesItsFreePages) {
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  std::uintmax_t first = 0;
+  for (int round = 0; round < 4; ++round) {
+    ASSERT_EQ(RunInChild([](HBFile& file) {
+                if (file.Open(File::kPermissionReadWrite) != 0) return 3;
+                HBPosition root(&file, KNull);
+                std::string const text(1000, 'x');
+                for (std::uint32_t i = 0; i < 1000; ++i) root.Put(Key(50, i), text.data(), 1000);
+                root.Delete(HBInt32Key(50));
+                if (HardenChanges(file) != 0 || file.Flush() != 0) return 4;
+                ::_exit(42);
+              }),
+              42);
+    std::uintmax_t const size = std::filesystem::file_size(mPath.StdioPath());
+    if (round == 0) first = size;
+    EXPECT_LE(size, first + first / 10) << "round " << round;
+  }
+  ExpectWhole(0);
+}
+
 // What a failed flush may have lost of the file or its journal is written once more, and so is what one write has refused.
 TEST_F(TranLogThreadsTest, ADiskThatRecoversIsEnough) {
   ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);

@@ -336,6 +336,7 @@ private:
   Error StoreLastPageNumber();
   std::atomic<HBSupplier*> mSupplier{nullptr};  // a file may close while others read
   void WriteOut();
+  void LookForFreePages();
   bool HasNews();
   Error TakeOverAlone();
   Error LeaveToParent(Error const& reason);
@@ -373,6 +374,7 @@ private:
   BitList mFreeList;
   std::int32_t mLastPageNumber = -1;
   std::uint32_t mPagesUntilSpaceCheck = 0;
+  std::uint32_t mLookedAt = 1;  // the last page that LookForFreePages has seen
 
   std::atomic<bool> mOpenedClean{false};
   bool mOpeningForWriting = false;

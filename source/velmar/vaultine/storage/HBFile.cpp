@@ -258,6 +258,26 @@ void HBFile::ScanForFreeList() {
   task.End();
 }
 
+// Only a clean close looks at all pages of a file that the log has brought forward. Until then whoever needs a new one looks at some, those
+// behind all others first: else the file of a program that is always killed would grow each time by what was free.
+void HBFile::LookForFreePages() {
+  constexpr std::uint32_t kAtOnce = 256;
+  if (mLookedAt <= 2 || !IsFreeListClear()) return;
+  HCacheMgr& cache = *HBEngine::sEngine->GetCacheMgr();
+  HFrame* const root = cache.PinPage(8, this, 1);
+  std::uint32_t const end = root ? std::min(mLookedAt, root->GetPage().GetNextPage() + 1) : 2;
+  cache.UnpinPage(8, root);
+  mLookedAt = std::max(end, 2 + kAtOnce) - kAtOnce;
+  for (std::uint32_t page = mLookedAt; page < end; ++page) {
+    HFrame* frame = cache.PinPage(9, this, page, kPinNoFreeCheck | kPinFindOnly);
+    bool const isRead = !frame;
+    if (isRead) frame = cache.PinPage(9, this, page, kPinNoFreeCheck | kPinRawRead | kPinTolerant);
+    if (frame && frame->GetPage().IsFree()) AddFreePageNum(page);
+    cache.UnpinPage(9, frame);
+    if (isRead && frame) cache.Invalidate(this, page);  // its nodes were not looked at
+  }
+}
+
 namespace {
 
 // A file that the log has brought forward was opened without a look at all its pages.

@@ -226,6 +226,7 @@ Error HBFile::FollowLog(HBLoggedOpening const& logged, bool writes, bool insists
   if (log && error == 0 && writes) {
     mOpenedClean = !followed.isOfCopy;
     mTLInRecovery = true;
+    mLookedAt = UINT32_MAX;
   }
   if (error == 0 && writes) error = HFlushJournal::DeleteFollowed(*this);
   return error != kErrorPermission && insists ? Error(0) : error;

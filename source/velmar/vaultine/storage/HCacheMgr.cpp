@@ -486,6 +486,7 @@ void HCacheMgr::Unhash(HFrame& frame) {
 
 HFrame* HCacheMgr::GetNewPage(HBFile* file, std::uint32_t& page) {
   std::uint32_t reused = 0;
+  file->LookForFreePages();
   if (file->GetFirstFreePageAndRemove(reused)) {
     page = reused;
     return WriteNewPage(file, page);
