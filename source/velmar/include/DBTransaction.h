@@ -53,6 +53,7 @@ public:
   // committed. With `dropFailed` the records that fail are given up, and the others committed, or all given up after an error.
   // 303: somebody is changing the fields of a table. It takes him a moment; try again then.
   // 8003: somebody has had for long what it needs, or is just storing a value that has to be the only one; the same holds for that.
+  // 809: the disk is full, or the file was deleted, or another one has taken its place: whoever opens that anew goes on there.
   // 1: the user has stopped it, which he can while records are checked.
   // 101, 200, 201: a host keeps his guest from storing one of the records, whose rights or original may have gone since. An ErrorDetail
   // tells its table and row: without it the others can be committed.
