@@ -301,6 +301,17 @@ TEST_F(FileTest, TemporaryFilesNeedNoFolderWhoseNameIsNoText) {
   EXPECT_EQ(temporary.Delete(), 0);
 }
 
+// A service may have the TMPDIR of who has started it, and no home.
+TEST_F(FileTest, TemporaryFilesNeedNoFolderThatOthersHaveChosen) {
+  pid_t const service = StartProcess([] {
+    for (char const* const name : {"TMPDIR", "VELMAR_HOME"}) ::setenv(name, "/dev/null", 1);
+    File temporary;
+    bool const isMade = temporary.Create() == 0;
+    return isMade && temporary.Delete() == 0 ? 0 : 1;
+  });
+  EXPECT_EQ(WaitForProcess(service), 0);
+}
+
 TEST_F(FileTest, RenamingReplacesAndCopyingTransforms) {
   struct Adder : FileCopyTransformer {
     Error operator()(void* buffer, std::uint32_t length, std::int64_t offset) override {

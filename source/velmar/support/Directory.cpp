@@ -190,10 +190,12 @@ Error Directory::ProcessFiles(std::function<Error(UniversalPath const&)> const& 
 
 Directory Directory::GetTemporaryDirectory() {
   std::string const shared = FromEnvironment("TMPDIR");
-  std::string folder = (shared.empty() ? "/tmp" : shared) + "/velmar-" + std::to_string(geteuid());
+  std::string const own = "/velmar-" + std::to_string(geteuid());
+  std::string folder = (shared.empty() ? "/tmp" : shared) + own;
   if (!MakeOwnFolder(folder)) {
     folder = BaseFolder() + "/Temporary";
-    static_cast<void>(MakeOwnFolder(folder));  // else whoever makes a file there gets the error
+    // A service may have the TMPDIR of who has started it, and no home. If this fails, too, whoever makes a file there gets the error.
+    if (!MakeOwnFolder(folder) && MakeOwnFolder("/tmp" + own)) folder = "/tmp" + own;
   }
   return FolderFrom(folder);
 }
