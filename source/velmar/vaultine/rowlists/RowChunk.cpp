@@ -49,7 +49,7 @@ void RowChunk::Bits::SetRun(std::uint32_t first, std::uint32_t last) noexcept {
 
 // Sums the bits of each byte over 31 words, which is just what a byte can hold: compilers make that parallel,
 // also for processors that have no instruction for it.
-std::uint32_t RowChunk::Bits::Count() const noexcept {
+std::uint32_t RowChunk::CountBits(std::uint64_t const* words) noexcept {
   constexpr std::uint32_t kLanes = 32;
   static_assert(kWords == 31 * kLanes);
   std::uint64_t sums[kLanes] = {};
@@ -147,12 +147,12 @@ void RowChunk::Shrink() {
 
 void RowChunk::Take(Bits const& bits) {
   mChanges = 0;
-  std::uint32_t const count = bits.Count();
+  std::uint32_t const count = CountBits(bits.words);
   Bits begins;  // of runs
   begins.words[0] = bits.words[0] & ~(bits.words[0] << 1);
   for (std::uint32_t i = 1; i < kWords; ++i)
     begins.words[i] = bits.words[i] & ~(bits.words[i] << 1 | bits.words[i - 1] >> 63);
-  std::uint32_t const runs = begins.Count();
+  std::uint32_t const runs = CountBits(begins.words);
   if (!AreRunsSmall(runs, count)) {
     Reserve(kBitBytes);
     std::memcpy(mData.get(), bits.words, kBitBytes);

@@ -23,7 +23,6 @@ public:
   // A bit for each row, to work with.
   struct Bits {
     void SetRun(std::uint32_t first, std::uint32_t last) noexcept;
-    std::uint32_t Count() const noexcept;
     alignas(64) std::uint64_t words[kWords];
   };
 
@@ -96,6 +95,7 @@ private:
     changedBlocks |= 1u << place / DBBitmap::kRows;
     if (mChanges < kManyChanges) ++mChanges;
   }
+  static std::uint32_t CountBits(std::uint64_t const* words) noexcept;  // of kWords, wherever they lie
   void TakeWords(std::uint32_t count);
   void Unite(RowChunk const& a, RowChunk const& b);
   void CombineRuns(Operation operation, RowChunk const& a, RowChunk const& b);

@@ -45,7 +45,7 @@ void RowChunk::Combine(Operation operation, RowChunk const& a, RowChunk const& b
       CombineWords(Words(), wordsA, wordsB, [](auto x, auto y) { return x & ~y; });
       break;
   }
-  TakeWords(reinterpret_cast<Bits const*>(Words())->Count());
+  TakeWords(CountBits(Words()));
 }
 
 // The places of `a` that are in `b`, or that are not.
