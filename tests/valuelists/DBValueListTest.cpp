@@ -518,6 +518,43 @@ TEST_F(DBValueListTest, FollowsGlobalValuesOfOtherTables) {
   }
 }
 
+TEST_F(DBValueListTest, FollowsRecordsOfOtherTables) {
+  InstallFinds();
+  HBSerialKey<5> const goods = std::exchange(orders, AddTable(u"People"));
+  AddFields({{u"Name", kDataText}, {u"Town", kDataText}});
+  HBSerialKey<5> const people = std::exchange(orders, goods);
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    DBTableAliasCatalog& occurrences = file->GetTableAliasCatalog();
+    ASSERT_EQ(relation.SetTables(occurrences.GetFirstTableAliasKey(orders),
+                                 occurrences.GetFirstTableAliasKey(people)),
+              0);
+    HBSerialKey<5> const name(file->GetTableProxy(people).GetFieldCatalog().GetKeyByName(u"Name"));
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, SpecOf(u"Customer").GetFieldKey(), name));
+    ASSERT_EQ(relation.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  AddFields({{u"Place", kDataText, DBField::kUnstored, 0, u"People::Town"}});
+  Order({{u"Ann", u"3"}});
+  HBSerialKey<5> const list = MakeOfField(u"Customers", u"Customer", u"Place");
+  orders = people;
+  DBRecordCursor ann(*file, people);
+  DBTransaction transaction;
+  ASSERT_EQ(ann.Create(transaction), 0);
+  ASSERT_EQ(Put(ann, transaction, u"Name", u"Ann"), 0);
+  for (char16_t const* const town : {u"Bonn", u"Kiel"}) {
+    orders = people;
+    ASSERT_EQ(Put(ann, transaction, u"Town", town), 0);
+    ASSERT_EQ(transaction.Commit(), 0);
+    orders = goods;
+    EXPECT_EQ(Read(Open(list)), Texts{"Ann: " + unistring(town).ToUTF8()});
+  }
+}
+
 // Which a rule reads that hides records, or a field.
 TEST_F(DBValueListTest, FollowsVariables) {
   InstallFinds();

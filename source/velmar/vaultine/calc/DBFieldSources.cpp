@@ -9,6 +9,7 @@
 #include "DBFileUser.h"
 #include "DBFunction.h"
 #include "DBKeys.h"
+#include "DBTableProxy.h"
 #include "support/Streams.h"
 #include "vaultine/schema/DBDepend.h"
 #include "vaultine/schema/DBRelationWay.h"
@@ -67,6 +68,15 @@ bool DBFieldSources::MayReadVariables() {
     FollowFormula(field);
   }
   return dependsOnOthers || mFindsByName || !mVariables.empty();
+}
+
+std::uint64_t DBFieldSources::CountRecordChanges() const {
+  std::uint64_t changes = 0;
+  for (auto const& [names, field] : mFields) {
+    DBTableProxy const& table = names->GetTableProxy(field.GetTableKey());
+    if (!table.HasOwnRecords()) changes += table.GetDataVersion();
+  }
+  return changes;
 }
 
 std::string DBFieldSources::GetVariables() const {

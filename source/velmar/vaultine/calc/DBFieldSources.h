@@ -21,6 +21,8 @@ public:
   DBFieldSources(DBFileUser& fileUser, DBCalcFormula const& formula);
   // Whether it may be another one when somebody sets a variable.
   bool MayReadVariables();
+  // Another number when records have changed, in the tables that are known by then, but for those of external sources.
+  std::uint64_t CountRecordChanges() const;
   // The values of those that are known by then, for comparison with former ones.
   std::string GetVariables() const;
   // Whether there may be others, which only a text or a plug-in names.

@@ -43,9 +43,12 @@ void KeepForUser(DBValueListCache::Place& place, DBFileUser const& fileUser) {
   place.stamp.push_back(globals);
 }
 
-// Of all files, since formulas lead from one to the next. Scripts set some all the time, so only lists that follow them are made anew.
-void AddVariables(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSources&& sources) {
-  if (!sources.MayReadVariables()) return;
+// Records of other tables, and the variables of all files, since formulas lead from one to the next. Scripts set some all the time, so only
+// lists that follow them are made anew.
+void AddSources(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSources&& sources) {
+  bool const readsVariables = sources.MayReadVariables();
+  place.stamp.push_back(sources.CountRecordChanges());
+  if (!readsVariables) return;
   std::uint64_t changes = fileUser.GetGlobalVars().CountChanges();
   if (fileUser.HasSession()) {
     for (std::shared_ptr<DBFileUser> const& other : fileUser.GetSession().GetFileUserListCopy())
@@ -77,7 +80,7 @@ void AddTable(DBValueListCache::Place& place, DBFileUser& user, HBSerialKey<5> c
   if (access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows) return;
   KeepForUser(place, fileUser);
   if (DBCalcFormula const* const rule = access.GetAccessFilter(DBAccess::kView))
-    AddVariables(place, fileUser, {fileUser, *rule});
+    AddSources(place, fileUser, {fileUser, *rule});
 }
 
 // Of related records their user sees what he has not committed yet, and nobody else may.
@@ -109,7 +112,7 @@ void AddField(DBValueListCache::Place& place, DBFileUser& fileUser, DBFieldSpec 
   if (!field.HasAnyOfOptions(DBField::kUnstored | DBField::kGlobal)) return;
   KeepForUser(place, fileUser);
   if (&field.GetFileUser() != &fileUser) KeepForUser(place, field.GetFileUser());
-  AddVariables(place, fileUser, {fileUser, spec});
+  AddSources(place, fileUser, {fileUser, spec});
 }
 
 // The same values are related otherwise once they are numbers, or words of another language, and then another one may come first.
