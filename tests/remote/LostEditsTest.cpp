@@ -508,6 +508,63 @@ TEST_F(LostEditsTest, WhoReadsTheFileMayCloseAndOpenItMeanwhile) {
   }
 }
 
+// Whatever he was just waiting for.
+TEST_F(LostEditsTest, WhoReadsTheFileMayUseItMeanwhile) {
+  constexpr int kReadRows = 92;
+  static LosingRules rules;
+  RCNetworkStack::Get().SetCallRules(&rules);
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  for (auto const& [call, count, name] : {std::tuple(kReadPlace, 1, u"Max"),
+                                          {kReadPlace, 2, u"Zoe"},
+                                          {kReadPlace, 3, u"Kim"},
+                                          {kReadRows, 1, u"Lea"}}) {
+    SCOPED_TRACE(unistring(name).ToUTF8());
+    ASSERT_EQ(hers.CloseFileUser(eve), 0);
+    ASSERT_EQ(hers.OpenFileUser(eve, path), 0);
+    Closing closing;
+    closing.mayClose = false;
+    closing.close = [&, name = name] {
+      EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+      AddAccount(*eve, name, u"rose", DBPrivileges::KDataEntry());
+    };
+    rules.lose = [&] {
+      closing.mayClose = true;
+      WaitFor([&] { return closing.hasClosed.load(); });
+    };
+    rules.LoseAfter(call, count);
+    closing.ClosesDuring([&] { EXPECT_EQ(GetOrders(*eve), GetOrders(*file)); });
+    EXPECT_TRUE(closing.hasClosed);
+    EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+  }
+}
+
+// He reads what he was waiting for, also when he has let go of it for something else.
+TEST_F(LostEditsTest, WhoGoesThroughRecordsMayEditMeanwhile) {
+  constexpr int kReadRows = 92;
+  static LosingRules rules;
+  RCNetworkStack::Get().SetCallRules(&rules);
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  auto const countRecords = [&] {
+    HBKey<15> path;
+    path.Concat(orders, KItems);
+    HBPosition records(eve->GetMainFile(), path);
+    HBKey<255> row;
+    std::size_t count = 0;
+    while (records.GetNext(row) != HBPosition::kNoNode) ++count;
+    return count;
+  };
+  Closing closing;
+  closing.mayClose = false;
+  closing.close = [&] { AddAccount(*eve, u"Max", u"rose", DBPrivileges::KDataEntry()); };
+  rules.lose = [&] {
+    closing.mayClose = true;
+    WaitFor([&] { return closing.hasClosed.load(); });
+  };
+  rules.LoseAfter(kReadRows, 1);
+  closing.ClosesDuring([&] { EXPECT_EQ(countRecords(), GetOrders(*file).size()); });
+  EXPECT_TRUE(closing.hasClosed);
+}
+
 // In each file one thread asks by somebody else's login, which the other thread ends meanwhile.
 TEST_F(LostEditsTest, WhoCloseFilesAmidCallsDoNotWaitForEachOther) {
   UniversalPath const copy = engine.GetPath("Second.jkd12");

@@ -79,7 +79,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
       std::unique_lock lock(mMutex);
       auto const isMine = [&] {
         auto const moving = mMoving.find(place);
-        return moving != mMoving.end() && moving->second.by == std::this_thread::get_id();
+        return moving != mMoving.end() && moving->second.mover.IsThis();
       };
       if (isMine()) return false;  // it is being written
       if (!mThere.contains(place)) AssertMayAsk();
@@ -87,7 +87,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
         return mThere.contains(place) || (mayBegin && !mMoving.contains(place));
       });
       if (auto const found = mThere.find(place); found != mThere.end()) return found->second > before;
-      mMoving[place] = {std::this_thread::get_id()};
+      mMoving[place] = {};
     }
     OwnWork const work;
     HBPosition::NodeState state = isContainer ? HBPosition::kBranchNode : HBPosition::kNoNode;
@@ -97,7 +97,7 @@ bool HostedCopy::BringPlace(Place const& place, std::uint64_t before, bool isCon
       HBTempPosition now;
       auto const ask = [&](bool evenIfLocked) {
         Error const answer = mHost.Download(place, now, state, evenIfLocked);
-        givesWay = answer == kErrorLockConflict && GiveWay(place);
+        givesWay = HasLeft(place) || (answer == kErrorLockConflict && GiveWay(place));
         return givesWay ? Error() : answer;
       };
       if (!isContainer && error == 0) error = AskForPlace(ask);
@@ -168,7 +168,7 @@ bool HostedCopy::Put(Place const& place, HBPosition const* now, bool isContainer
     root.Delete(place);
     std::lock_guard const lock(mMutex);
     mThere.erase(place);
-    mMoving[place] = {std::this_thread::get_id()};
+    mMoving[place] = {};
     isOutdated = true;
   }
   HBFile::ReadWriteRelease(&mFile, aside);

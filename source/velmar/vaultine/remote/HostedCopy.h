@@ -13,6 +13,7 @@
 #include "DBFile.h"
 #include "HBSubTree.h"
 #include "HBSupplier.h"
+#include "support/Application.h"
 #include "support/Workers.h"
 #include "vaultine/remote/HeldRows.h"
 #include "vaultine/schema/DBRecordNotifications.h"
@@ -132,18 +133,30 @@ public:
 
 private:
   using Place = HBKey<30>;
-  struct Moving {  // comes or goes, by one thread
-    std::thread::id by;
+  struct Mover {  // one thread, in one turn of its application
+    bool IsThis() const noexcept {
+      return by == std::this_thread::get_id() && turn == ApplicationsTurn::GetDepth();
+    }
+    // It asks its application amid that, which uses the file.
+    bool IsAsking() const noexcept {
+      return by == std::this_thread::get_id() && turn < ApplicationsTurn::GetDepth();
+    }
+    std::thread::id by = std::this_thread::get_id();
+    int turn = ApplicationsTurn::GetDepth();
+  };
+  struct Moving {  // comes or goes
+    Mover mover;
     bool isOutdated = false;  // it has changed meanwhile
   };
   struct MovingRows {
     HBSerialKey<5> table;
     std::uint64_t first = 0;
     std::uint64_t last = 0;
-    std::thread::id by;
     bool isWritten = false;  // at this moment: nothing gets outdated until it is there
+    Mover mover{};
     std::set<std::uint64_t> outdated{};
     bool isAllOutdated = false;
+    bool isLeft = false;  // see LeaveOwn
   };
   struct Table {
     HeldRows held;
@@ -183,7 +196,8 @@ private:
     std::uint64_t ahead = 0;             // nobody has asked yet, and from this row on nothing is under way
     std::optional<std::uint64_t> after;  // the row behind them, for whoever walks on
     bool isKeptBack = false;             // in part at least,
-    bool isAhead = false;                // by definitions that weren't here yet: it has to come again
+    bool isAhead = false;                // by definitions that weren't here yet: it has to come again,
+    bool isLeft = false;                 // as it has when this thread let go of it, see LeaveOwn
     HBLooseNodes nodes;
   };
   bool BringFrom(HBSerialKey<5> const& table, std::uint64_t row, std::uint32_t count, std::uint64_t news,
@@ -199,6 +213,8 @@ private:
   }
   template <class IsReady>  // (bool mayBegin)
   void WaitForTurn(std::unique_lock<std::mutex>& lock, IsReady const& isReady);
+  void LeaveOwn();
+  bool HasLeft(Place const& place);
   static Error AskForPlace(std::function<Error(bool evenIfLocked)> const& ask);
   void AssertMayAsk() const;
   bool IsMine(HBSerialKey<5> const& table);  // whether this thread moves rows of it
@@ -225,6 +241,7 @@ private:
   std::map<Place, std::uint32_t> mVain;   // how often in a row an index was outdated when it came
   std::map<Place, Moving> mMoving;
   std::list<MovingRows> mMovingRows;
+  std::list<MovingRows> mLeftRows;
   std::map<HBSerialKey<5>, Table> mTables;
   std::uint64_t mToldBefore = 0;  // this host has begun with nothing: so much others had told
   std::atomic<std::uint64_t> mComings{0};

@@ -238,8 +238,9 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
   {
     std::unique_lock lock(mMutex);
     WaitForTurn(lock, [&](bool mayBegin) { return mayBegin && !mMoving.contains(place); });
-    mMoving[place] = {std::this_thread::get_id()};
+    mMoving[place] = {};
     mTables[table].isRefreshed = true;
+    mTables[table].come.clear();  // of a comparison that was left
     if (followsNews) mTables[table].asked = mTold;
   }
   OwnWork const work;
@@ -247,6 +248,7 @@ Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differ
   HBPosition::NodeState state = HBPosition::kNoNode;
   Error error =
       AskForPlace([&](bool evenIfLocked) { return mHost.Download(place, now, state, evenIfLocked); });
+  if (HasLeft(place)) return RefreshList(table, differences, followsNews);
   if (error == 0) {
     DBRidList fresh(now, place);
     DBTempRidList gone;

@@ -68,7 +68,7 @@ void HostedCopy::Forget(Place const& place) {
   WaitForTurn(lock, [](bool mayBegin) { return mayBegin; });
   if (auto const moving = mMoving.find(place); moving != mMoving.end()) moving->second.isOutdated = true;
   if (mThere.erase(place) == 0) return;
-  mMoving[place] = {std::this_thread::get_id()};
+  mMoving[place] = {};
   lock.unlock();
   {
     FileLock const alone(&mFile);
@@ -133,7 +133,7 @@ void HostedCopy::ForgetRows(HBSerialKey<5> const& table, std::vector<std::uint64
     }
     std::uint64_t const first = areAll ? 0 : rows.front();
     // Whoever has locked one and wants it gone, too, waits until it is: he would read it as it was.
-    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), std::this_thread::get_id(), true});
+    mMovingRows.push_front({table, first, areAll ? kLastRow : rows.back(), true});
     moving = mMovingRows.begin();
   }
   HBPosition root(&mFile, KNull);
@@ -253,6 +253,7 @@ bool HostedCopy::ChangeList(HBSerialKey<5> const& table, Rows const& rows, std::
 bool HostedCopy::HasList(HBSerialKey<5> const& table) {
   Place const place = PathOf(table, KMasterList);
   std::unique_lock lock(mMutex);
+  if (mMoving.contains(place)) LeaveOwn();
   mChanged.wait(lock, [&] { return !mMoving.contains(place); });
   return mThere.contains(place);
 }

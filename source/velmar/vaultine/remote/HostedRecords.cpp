@@ -21,9 +21,8 @@ constexpr int kMostAhead = 5;  // others may go on editing definitions
 }  // namespace
 
 bool HostedCopy::IsMine(HBSerialKey<5> const& table) {
-  return std::any_of(mMovingRows.begin(), mMovingRows.end(), [&](MovingRows const& rows) {
-    return rows.table == table && rows.by == std::this_thread::get_id();
-  });
+  return std::any_of(mMovingRows.begin(), mMovingRows.end(),
+                     [&](MovingRows const& rows) { return rows.table == table && rows.mover.IsThis(); });
 }
 
 std::uint64_t HostedCopy::CountNews(HBSerialKey<5> const& table) {
@@ -114,7 +113,7 @@ HBSupplier::Found HostedCopy::BringRow(HBSerialKey<5> const& table, std::uint64_
   if (!all.IsSet(HBSerialKey<9>(row))) return kNothing;  // a new one of somebody here
   Arrival come;
   if (!BringFrom(table, row, ahead, news, come)) return kNothing;
-  if (come.isAhead) return kElsewhere;
+  if (come.isAhead || come.isLeft) return kElsewhere;
   if (come.nodes.place) {  // they are long: half as many are enough the next time
     std::lock_guard const lock(mMutex);
     mTables[table].ahead = std::max(ahead / 4, 2u);
@@ -182,9 +181,12 @@ void HostedCopy::EndReadingAhead() {
 
 bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::vector<std::uint64_t> rows, std::uint64_t last,
                            std::uint64_t news) {
-  Arrival come;
-  come.asked = std::move(rows);
-  return BringRows(table, last, news, come);
+  for (;;) {
+    Arrival come;
+    come.asked = rows;
+    bool const isDone = BringRows(table, last, news, come);
+    if (!come.isLeft) return isDone;
+  }
 }
 
 // Those that are asked for, in ascending order, but for what is here. There were no others between them, nor up to the last number,
@@ -201,7 +203,7 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     Table& known = mTables[table];
     if (come.ahead != 0 && (known.left == 0 || known.next != come.ahead)) return true;  // others have begun
     if (come.ahead != 0) --known.left;
-    mMovingRows.push_front({table, rows.front(), end, std::this_thread::get_id()});
+    mMovingRows.push_front({table, rows.front(), end});
     moving = mMovingRows.begin();
     if (known.news != news || known.following != 0) last = 0;
     std::erase_if(rows, [&](std::uint64_t row) { return known.held.FindEnd(row) != 0; });
@@ -214,6 +216,12 @@ bool HostedCopy::BringRows(HBSerialKey<5> const& table, std::uint64_t last, std:
     error = AskPatiently([&] { return mHost.DownloadRows(PathOf(table, KItems), rows, come.nodes, edits); });
     DebugPrint(43) << "HostedCopy " << table.KeyToText() << " " << rows.size() << " rows from "
                    << rows.front() << " error " << error.GetCode();
+  }
+  if (moving->isLeft) {  // by this thread
+    std::lock_guard const lock(mMutex);
+    mLeftRows.erase(moving);
+    come.isLeft = true;
+    return true;
   }
   if (error != 0 && error != kErrorAccessDenied) Lose(error);  // as above
   std::unique_lock lock(mMutex);
@@ -301,7 +309,7 @@ void HostedCopy::TakeRows(HBSerialKey<5> const& table, std::uint64_t news, HBPos
     there.repeated = isRepeated ? there.repeated + 1 : 0;
     if (isRepeated) return;
     there.isKeptBack = there.isKeptBack || isKeptBack;
-    mMovingRows.push_front({table, rows.front(), rows.back(), std::this_thread::get_id(), true});
+    mMovingRows.push_front({table, rows.front(), rows.back(), true});
     moving = mMovingRows.begin();
     ++mComings;
     ++mChanges;

@@ -51,16 +51,38 @@ void HostedCopy::AssertMayAsk() const {
 bool HostedCopy::IsBringing() {
   std::thread::id const self = std::this_thread::get_id();
   std::lock_guard const lock(mMutex);
-  return mEditor != self && (std::any_of(mMoving.begin(), mMoving.end(),
-                                         [&](auto const& moving) { return moving.second.by == self; }) ||
-                             std::any_of(mMovingRows.begin(), mMovingRows.end(),
-                                         [&](MovingRows const& rows) { return rows.by == self; }));
+  return mEditor != self &&
+         (std::any_of(mMoving.begin(), mMoving.end(),
+                      [&](auto const& moving) { return moving.second.mover.by == self; }) ||
+          std::any_of(mMovingRows.begin(), mMovingRows.end(),
+                      [&](MovingRows const& rows) { return rows.mover.by == self; }));
+}
+
+// An application that is asked amid a question to the host may use the file, and would wait for ever for what its own thread was bringing by
+// that question. So the thread lets go of it, and afterwards asks for it once more.
+void HostedCopy::LeaveOwn() {
+  if (ApplicationsTurn::GetDepth() == 0) return;
+  std::erase_if(mMoving, [](auto const& moving) { return moving.second.mover.IsAsking(); });
+  for (auto at = mMovingRows.begin(); at != mMovingRows.end();) {
+    auto const rows = at++;
+    if (rows->isWritten || !rows->mover.IsAsking()) continue;
+    rows->isLeft = true;
+    mLeftRows.splice(mLeftRows.begin(), mMovingRows, rows);
+  }
+  mChanged.notify_all();
+}
+
+bool HostedCopy::HasLeft(Place const& place) {
+  std::lock_guard const lock(mMutex);
+  auto const moving = mMoving.find(place);
+  return moving == mMoving.end() || !moving->second.mover.IsThis();
 }
 
 void HostedCopy::BeginEdit() {
   std::unique_lock lock(mMutex);
   if (mEdits == 0 || mEditor != std::this_thread::get_id()) {
     ++mWaitingEditors;
+    LeaveOwn();
     std::uint64_t const turn = mAskedEdits++;
     mChanged.wait(lock, [&] {
       return mEndedEdits == turn && mFirstOthers == 0 && mMoving.empty() && mMovingRows.empty();

@@ -26,6 +26,7 @@ template <class IsReady>
 void HostedCopy::WaitForTurn(std::unique_lock<std::mutex>& lock, IsReady const& isReady) {
   std::uint64_t const ended = mEndedEdits;
   ++mWaitingOthers;
+  if (!isReady(MayBegin())) LeaveOwn();
   mChanged.wait(lock, [&] { return isReady(MayBegin() || (mEdits == 0 && mEndedEdits != ended)); });
   --mWaitingOthers;
   if (mEndedEdits != ended && --mFirstOthers == 0) mChanged.notify_all();
