@@ -27,8 +27,8 @@ public:
     kWriteChecked = 0x0004,
     kWriteGranted = 0x0008,
     kIgnorePrivileges = 0x0010,
-    kHideAccessErrors = 0x0020,
-    kInFile = 0x0040,     // reads the database file itself, not the changes of its user
+    kHideAccessErrors = 0x0020,  // gives hidden fields, too: for the engine's formulas, not for people
+    kInFile = 0x0040,            // reads the database file itself, not the changes of its user
     kNoLocking = 0x0080,  // its user has the whole table, and brings the records up to date with its fields
     kNoCascade = 0x0100,
     kEvaluatingDependents = 0x0200,
