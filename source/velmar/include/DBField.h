@@ -70,7 +70,7 @@ public:
     kValidAfterAnyChange = 0x02,
     kNotEmpty = 0x08,
     kUnique = 0x10,    // any number of records may have no value
-    kExisting = 0x20,  // another record has the value already
+    kExisting = 0x20,  // another record has the value already; the first record of a table may have any
     kInRange = 0x40,
     kMemberOfValueList = 0x100,
     kMaxLength = 0x200,

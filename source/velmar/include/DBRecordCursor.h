@@ -74,7 +74,7 @@ public:
   // The new record takes the cursor there.
   DBError Create(DBTransaction& transaction, DBCursor const* source = nullptr, bool atEnd = false) override;
   // Ids for records that CreateWithKey makes: so many in a row. Those that are not used are lost with the
-  // transaction. 301: the id is none of them, or has its record already.
+  // transaction, and with its commit. 301: the id is none of them, or has its record already.
   DBError CreateKeys(DBTransaction& transaction, HBSerialKey<9>& first, std::uint32_t count);
   DBError CreateWithKey(DBTransaction& transaction, HBSerialKey<9> const& row,
                         DBCursor const* source = nullptr, bool atEnd = false);

@@ -81,7 +81,7 @@ public:
   void SetAllowDirtyWrites(bool allow) noexcept { mAllowsDirtyWrites = allow; }
 
   // What is changed here DBFileUser::OnDataChange hears once for each table, when the transaction goes or this is taken
-  // back. Not deferred, it hears of each change at once.
+  // back. Not deferred, it hears of each change at once, and always so of global values and sums, which belong to no record.
   void DeferLocalNotifications(bool defer);
   bool AreNotificationsDeferred() const noexcept { return mDefersNotices; }
 
