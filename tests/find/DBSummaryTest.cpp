@@ -294,6 +294,34 @@ TEST_F(DBSummaryTest, FindsNeedThemEnabled) {
   EXPECT_EQ(found->GetRowCount(), 1);
 }
 
+// "?" in its place would be stored for good.
+TEST_F(DBSummaryTest, WhatWasEnteredStaysWhenSomebodyStopsThem) {
+  AddTotalOf(sales, u"Turnover", u"Sum");
+  for (int i = 0; i < 300; ++i) Add(sales, {{u"Sum", u"2"}});
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    constexpr std::uint32_t kFollows = DBField::kEnterCalculation | DBField::kReplaceExisting;
+    AddTo(schema, sales, {{u"Noted", kDataNumber, kFollows, 0, u"Turnover + 0 * Sum"}});
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  Change(*file, sales, 1, {{u"Sum", u"3"}});
+  ASSERT_EQ(Read(sales, 1, u"Noted"), "601");
+  struct : TaskHandler {
+    bool Continue(Task& task) override { return task.GetKind() != kAddingUp; }
+  } impatient;
+  DBTransaction transaction;
+  DBRecordCursor sale(*file, sales.base, HBSerialKey<9>(1));
+  Thread::CurrentThread()->SetTaskHandler(&impatient);
+  EXPECT_EQ(PutIn(sales, sale, transaction, {{u"Sum", u"4"}}), kErrorCancelled);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Read(sales, 1, u"Noted"), "601");
+  session.SetSummariesEnabled(true);
+  Change(*file, sales, 1, {{u"Sum", u"5"}});
+  EXPECT_EQ(Read(sales, 1, u"Noted"), "603");
+}
+
 // Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.
 TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
   AddTotalOf(sales, u"Total", u"Sum");

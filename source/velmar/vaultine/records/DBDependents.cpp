@@ -10,6 +10,7 @@
 #include "DBNotifications.h"
 #include "DBRelation.h"
 #include "DBRowData.h"
+#include "DBSession.h"
 #include "DBTableProxy.h"
 #include "DBTransaction.h"
 #include "support/Application.h"
@@ -690,6 +691,9 @@ DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field,
   DBError error;
   do error = formula.Solve(mValue, *mRecord, mSpec, field);
   while (solving && solving->IsOnceMore());
+  // A sum shows "?" when its user stops it, and only the next ones answer an error.
+  if (error == 0 && stop.HasStopped() && !mRecord->GetRecordFileUser().GetSession().GetSummariesEnabled())
+    error = kErrorCancelled;
   if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (mHeld && IsOfRecord(field) && LacksFunctions()) mHeld->NoteMissingFunction(field.GetKey());
   // An application's function may mean anything by 1. It would keep each new record out, and others from being stored.
