@@ -508,6 +508,15 @@ TEST_F(LostEditsTest, WhoReadsTheFileMayCloseAndOpenItMeanwhile) {
   }
 }
 
+TEST_F(LostEditsTest, WhoClosesAFileOnceMoreKeepsItsNextOpening) {
+  std::shared_ptr<DBFileUser> const former = eve;
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  former->Disconnect({}, true);
+  ASSERT_EQ(hers.OpenFileUser(eve, path), 0);
+  former->Disconnect({}, true);
+  EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+}
+
 // Whatever he was just waiting for.
 TEST_F(LostEditsTest, WhoReadsTheFileMayUseItMeanwhile) {
   constexpr int kReadRows = 92;

@@ -223,7 +223,7 @@ void DBFileUser::Disconnect(unistring const& message, bool quick) {
   EndUse();
   // Who still has it may have it longer than its session lasts, which has to tell it so.
   if (auto const self = weak_from_this().lock(); self && mHasSession) DBSession::sPutOut.Add(self);
-  if (DBHost* const host = GetHost()) host->Logout(*this);
+  if (DBHost* const host = GetHost(); host && !IsOpenAgain()) host->Logout(*this);
 }
 
 void DBFileUser::FlushCachedMembers() {
