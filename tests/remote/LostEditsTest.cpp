@@ -355,6 +355,7 @@ TEST_F(LostEditsTest, WhoIsPutOutCanLogInAgain) {
 constexpr int kHearNews = 84;
 constexpr int kReadPlace = 90;
 constexpr int kCompareRecords = 89;
+constexpr int kReadRows = 92;
 
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
@@ -519,7 +520,6 @@ TEST_F(LostEditsTest, WhoClosesAFileOnceMoreKeepsItsNextOpening) {
 
 // Whatever he was just waiting for.
 TEST_F(LostEditsTest, WhoReadsTheFileMayUseItMeanwhile) {
-  constexpr int kReadRows = 92;
   static LosingRules rules;
   RCNetworkStack::Get().SetCallRules(&rules);
   ASSERT_EQ(his.CloseFileUser(tom), 0);
@@ -549,7 +549,6 @@ TEST_F(LostEditsTest, WhoReadsTheFileMayUseItMeanwhile) {
 
 // He reads what he was waiting for, also when he has let go of it for something else.
 TEST_F(LostEditsTest, WhoGoesThroughRecordsMayEditMeanwhile) {
-  constexpr int kReadRows = 92;
   static LosingRules rules;
   RCNetworkStack::Get().SetCallRules(&rules);
   ASSERT_EQ(his.CloseFileUser(tom), 0);
