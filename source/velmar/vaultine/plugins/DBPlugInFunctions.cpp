@@ -39,10 +39,12 @@ public:
   bool Enter(QuadChar const& plugIn) override {
     bool const isBuiltIn = plugIn == QuadChar("QNTA") || plugIn == QuadChar("QNTB");
     while (true) {
+      unsigned const countBefore = PlugInExchange::CountEnded();
       PlugInExchange::Await(plugIn);
       bool const hasCome = (isBuiltIn || IsEnabled(plugIn)) && DBPlugIn::PrepareExecutePlugin();
-      // Whoever begins an exchange from now on sees this call; who has begun one is seen here.
-      if (!PlugInExchange::KeepsOff(plugIn)) return hasCome;
+      // Whoever begins an exchange from now on sees this call; who has begun one is seen here, also when it is over.
+      if (!PlugInExchange::KeepsOff(plugIn) && (hasCome || PlugInExchange::CountEnded() == countBefore))
+        return hasCome;
       if (hasCome) DBPlugIn::FinishExecutePlugin();
     }
   }

@@ -26,6 +26,7 @@ struct Exchanges {
   std::condition_variable ended;
   std::vector<Exchange> list;
   std::atomic<bool> areAny{false};  // so that calls look no further
+  std::atomic<unsigned> countEnded{0};
 };
 Exchanges& GetExchanges() {
   static auto* const exchanges = new Exchanges;
@@ -40,8 +41,8 @@ Clock::time_point FindEnd(std::vector<Exchange> const& list, QuadChar const& plu
   return {};
 }
 
-void Remove(std::vector<Exchange>& list, QuadChar const& plugIn) {
-  std::erase_if(list, [&](Exchange const& each) { return each.plugIn == plugIn; });
+std::size_t Remove(std::vector<Exchange>& list, QuadChar const& plugIn) {
+  return std::erase_if(list, [&](Exchange const& each) { return each.plugIn == plugIn; });
 }
 
 }  // namespace
@@ -57,7 +58,7 @@ void PlugInExchange::Begin(QuadChar const& plugIn) {
 void PlugInExchange::End(QuadChar const& plugIn) {
   Exchanges& exchanges = GetExchanges();
   std::lock_guard const lock(exchanges.mutex);
-  Remove(exchanges.list, plugIn);
+  if (Remove(exchanges.list, plugIn) != 0) ++exchanges.countEnded;
   exchanges.areAny = !exchanges.list.empty();
   exchanges.ended.notify_all();
 }
@@ -76,5 +77,7 @@ void PlugInExchange::Await(QuadChar const& plugIn) {
   for (Clock::time_point end; Clock::now() < (end = FindEnd(exchanges.list, plugIn));)
     exchanges.ended.wait_until(lock, end);
 }
+
+unsigned PlugInExchange::CountEnded() { return GetExchanges().countEnded; }
 
 }  // namespace Velmar

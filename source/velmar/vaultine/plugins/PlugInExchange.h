@@ -15,6 +15,8 @@ public:
   // disabled the old copy ends at once, and later on it needs the end of none.
   static bool KeepsOff(QuadChar const& plugIn);
   static void Await(QuadChar const& plugIn);
+  // Changes with each exchange that ends: who has found no plug-in may have looked while it was away, and looks again.
+  static unsigned CountEnded();
 };
 
 }  // namespace Velmar
