@@ -239,6 +239,8 @@ public:
   BitList& GetFreeList() noexcept { return mFreeList; }
   void AddFreePageNum(std::uint32_t page);
   bool GetFirstFreePageAndRemove(std::uint32_t& page);
+  void RemoveFreePageNum(std::uint32_t page);
+  void ClearFreeList();
   bool IsFreePage(std::uint32_t page) const;
   bool IsFreeListClear() const;
   std::uint32_t CountFreePages() const;

@@ -143,7 +143,7 @@ Error HPosChange::OrderSome(std::uint16_t level, HBKey<255>& from, std::uint32_t
         } else if (Error const error = MovePage(target, spare); error != 0) {
           return error;
         }
-        file.GetFreeList().Remove(target);
+        file.RemoveFreePageNum(target);
       }
       if (Error const error = MovePage(page, target); error != 0) return error;
     }

@@ -394,7 +394,7 @@ Error HPosChange::CutFile(std::uint32_t newLast, std::uint32_t last) {
   HPageChange(*root).LinkNext(newLast);
   file.SetLastPageNum(newLast, true);
   mCache.UnpinPage(2, root);
-  file.GetFreeList().Clear();
+  file.ClearFreeList();
   return mCache.FlushFile(&file, kFlushLocked, newLast + 1);
 }
 

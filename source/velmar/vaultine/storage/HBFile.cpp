@@ -158,6 +158,17 @@ bool HBFile::GetFirstFreePageAndRemove(std::uint32_t& page) {
   return true;
 }
 
+// Who closes the file asks whether there are any, without its lock.
+void HBFile::RemoveFreePageNum(std::uint32_t page) {
+  MutexHolder lock(mFreeListMutex);
+  mFreeList.Remove(page);
+}
+
+void HBFile::ClearFreeList() {
+  MutexHolder lock(mFreeListMutex);
+  mFreeList.Clear();
+}
+
 bool HBFile::IsFreePage(std::uint32_t page) const {
   MutexHolder lock(mFreeListMutex);
   return mFreeList.Contains(page);
