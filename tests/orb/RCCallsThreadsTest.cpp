@@ -288,6 +288,56 @@ TEST(RCCallsThreadsTest, EndWhenTheirHostStandsStillHoweverManyWait) {
   patience.answer = 30000;
 }
 
+// Stays until it may go, whoever has asked for it.
+struct Stays : RCTransaction {
+  static constexpr signed char kOpcode = 110;
+  using RCTransaction::RCTransaction;
+  bool ValidTransaction() const override { return true; }
+  bool Perform() override {
+    ++staying;
+    while (!mayGo) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ResetPerformPush();
+    return true;
+  }
+  static void Register(RCNetworkStack& stack) { stack.Register<Stays>(kOpcode, "Stays"); }
+  static inline std::atomic<int> staying = 0;
+  static inline std::atomic<bool> mayGo = false;
+};
+
+// As when a host comes back after a kill: he doesn't know the former connections, and by the same lines others reach him already.
+TEST(RCCallsThreadsTest, GoOnWhenTheirHostDoesNotKnowAnotherConnection) {
+  static constexpr int kLines = 10;  // that the ORB has to one host
+  TestProcess const host([](TestProcess::Numbers const& test) {
+    TestNetwork network(false, RCNetworkStack::kListensPlainly, Stays::Register);
+    test.Tell(RCNetworkStack::GetListeningPort());
+    test.Tell(WaitFor([] { return Stays::staying == kLines; }));
+    RCConnectionPtr const first = network.house.GetGuest();
+    test.Tell(WaitFor([] { return Stays::staying == kLines + 1; }));
+    first->GiveUp();
+    test.Tell(0);
+    test.Read();
+    Stays::mayGo = true;
+    test.Read();
+  });
+  TestNetwork network(true);
+  network.stack.SetNewConnectionPerBind(true);
+  int const port = host.Read();
+  RCConnectionPtr const first = network.Bind(port);
+  RCConnectionPtr const other = network.Bind(port);
+  network.stack.SetNewConnectionPerBind(false);
+  ASSERT_TRUE(first && other);
+  std::vector<std::jthread> callers;
+  for (int i = 0; i < kLines; ++i)
+    callers.emplace_back([&] { static_cast<void>(RCTransaction(first, Stays::kOpcode, 100, 0, 0).Send()); });
+  EXPECT_EQ(host.Read(), 1);
+  callers.emplace_back([&] { EXPECT_EQ(RCTransaction(other, Stays::kOpcode, 100, 0, 0).Send(), 0); });
+  EXPECT_EQ(host.Read(), 1);
+  EXPECT_EQ(host.Read(), 0);
+  EXPECT_EQ(Ping(first), kErrorHostLost);
+  EXPECT_TRUE(other->IsConnected());
+  host.Tell(0);
+}
+
 // The users of a process have one connection, and some of them ask for what takes minutes.
 TEST(RCCallsThreadsTest, LongOnesKeepNoOtherWaiting) {
   static constexpr int kCalls = 50;

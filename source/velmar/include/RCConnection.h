@@ -265,8 +265,9 @@ private:
   friend class RPO_i;
   struct Remote;  // the peer's object
 
-  std::shared_ptr<Semaphore> InternalDisconnect(
-      bool callPeer);  // signals when the peer has heard it; may be null
+  // Signals when the peer has heard it; may be null. Calls that are on their way end at once, or soon by themselves.
+  std::shared_ptr<Semaphore> InternalDisconnect(bool callPeer, bool endsCalls = true);
+  void EndLateCalls();
   std::shared_ptr<Semaphore> SayFarewell(std::shared_ptr<Remote> remote) const;
   Error HandleTimeout();
   Error Perform(RCCall& call);
@@ -298,6 +299,8 @@ private:
   static inline std::atomic<std::uint32_t> sProcess{1};  // forked ones count on
   static inline std::atomic<std::uint32_t> sCalling{0};  // threads that wait for a peer, or come back
   std::atomic<std::uint32_t> mConnectedIn{0};            // the process; 0 when it has ended
+  std::atomic<std::uint32_t> mLeftCallsIn{0};  // the process, where calls were left to end by themselves,
+  std::atomic<std::uint32_t> mLeftCallsAt{0};  // and when
   std::atomic<bool> mIsReconnecting{false};
   std::atomic<bool> mIsTickled{false};  // somebody asks it whether it lives
   std::atomic<bool> mIsChecked{false};  // as one who may have been replaced

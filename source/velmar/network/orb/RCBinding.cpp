@@ -316,7 +316,7 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
   }
   RCConnectionPtr result;
   bool isTooOld = false;
-  static_cast<void>(CallORB("BindRemoteConnectionBlocking", "connect", [&] {
+  auto const connect = [&] {
     RCTimeLimit const limit(GetPatience().answer, [&] { transport.Cut(); });
     OctetSeq information;
     std::uint32_t id = 0;
@@ -333,7 +333,10 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     if (int const fault = FindFault(id, peer, transport); fault != 0) return Refuse(host, id, fault);
     Certificate const identity = isEncrypted ? SeenCertificates::Get(name) : Certificate();
     result = KeepOne(host, id, peer, isEncrypted ? &identity : nullptr);
-  }));
+  };
+  // The line that has led to him may be in use again, and another be left of the process that had his address before.
+  static_cast<void>(
+      transport.CallByAnyLine("BindRemoteConnectionBlocking", "connect", connect, [&] { return isTooOld; }));
   if (isTooOld) {
     error = kErrorOldProtocol;
     isFinal = true;

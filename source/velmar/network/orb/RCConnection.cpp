@@ -78,9 +78,15 @@ std::int32_t RCConnection::DecrementReferenceCount() {
   return 0;
 }
 
-// Whoever waits for an answer comes back at once, on his own thread or on another.
-std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
-  if (mConnectedIn.exchange(0) != sProcess) return nullptr;
+// Whoever waits for an answer comes back at once, on his own thread or on another; or when it comes, if it will.
+std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer, bool endsCalls) {
+  if (!endsCalls) {
+    mLeftCallsAt = Tick::CurrentmSec();
+    mLeftCallsIn = sProcess.load();
+  }
+  bool const wasConnected = mConnectedIn.exchange(0) == sProcess;
+  if (endsCalls && (wasConnected || mLeftCallsIn == sProcess)) mLines.Cut();
+  if (!wasConnected) return nullptr;
   std::shared_ptr<Remote> remote;
   Positions positions;
   std::vector<std::shared_ptr<void const>> kept;
@@ -90,7 +96,6 @@ std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
     remote.swap(mRemote);
     positions.swap(mPositions);
   }
-  mLines.Cut();
   DebugPrint(16) << "RCConn InternalDisconnect start, id " << mId << " (" << mRemoteAddress.GetAddressString()
                  << ")";
   std::shared_ptr<Semaphore> heard;
@@ -100,6 +105,15 @@ std::shared_ptr<Semaphore> RCConnection::InternalDisconnect(bool callPeer) {
   NotifySemaphores();
   RCNetworkStack::Get().Disconnected(*this, !callPeer);
   return heard;
+}
+
+// A peer who has answered that he doesn't know it, or who is gone, leaves no call without an answer. Their lines are those by which others
+// reach the next process at his address already. But nobody waits for a peer who says so to one and is silent to another.
+void RCConnection::EndLateCalls() {
+  constexpr std::uint32_t kLongest = 1000;
+  if (mLeftCallsIn != sProcess || Tick(mLeftCallsAt).DiffCurrentmSecs() < kLongest) return;
+  mLeftCallsIn = 0;
+  mLines.Cut();
 }
 
 void RCConnection::KeepWhileConnected(std::shared_ptr<void const> object) {

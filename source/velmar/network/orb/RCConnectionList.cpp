@@ -241,7 +241,10 @@ bool RCConnectionList::TickleAConnection() {
   RemoveUnused(kLongestUnused, SIZE_MAX);
   CheckGuests();
   // Also of connections on which nobody counts any more.
-  ForEach([](RCConnection& connection) { connection.mLines.LetGoOfIdle(); });
+  ForEach([](RCConnection& connection) {
+    connection.EndLateCalls();
+    connection.mLines.LetGoOfIdle();
+  });
   RCNetworkStack::Patience const& patience = RCNetworkStack::GetPatience();
   std::uint32_t longest = patience.silence;
   RCConnectionPtr chosen;

@@ -112,7 +112,7 @@ Error RCConnection::Notify(OctetSeq const& block, std::uint32_t patience) {
 
 Error RCConnection::Lose(ORBFailure failure) {
   EngineEventSender::Send(RCMessages::kCallFailed, mId);
-  InternalDisconnect(false);
+  InternalDisconnect(false, false);
   bool const isORB = failure >= ORBFailure::kFatal;
   DebugPrint(16) << "RCConn Send failure, id " << mId << ", error " << (isORB ? int{kErrorHostLost} : -1)
                  << " (" << mRemoteAddress.GetAddressString() << ")";
@@ -411,7 +411,7 @@ Error RCConnection::HandleTimeout() {
                    << " (" << mRemoteAddress.GetAddressString() << ")";
   }
   EngineEventSender::Send(RCMessages::kConnectionLost, mId);
-  InternalDisconnect(false);
+  InternalDisconnect(false, !mGotFromBindCall);
   DebugPrint(16) << "RCConn HandleTimeout failure, id " << mId << ", error " << error.GetCode() << " ("
                  << mRemoteAddress.GetAddressString() << ")";
   return error;
