@@ -997,6 +997,26 @@ TEST_F(DBRecordCursorTest, RecordsKeepTheirNumbersWhereTheFieldEntersThemWithThe
   EXPECT_EQ(Get(before, u"Number") + "," + Get(after, u"Number"), "1,2");
 }
 
+// Who has made a record doesn't see that somebody edits the fields. What he takes out himself stays out.
+TEST_F(DBRecordCursorTest, RecordsHaveTheirNumbersWhereFieldsEnterThemAtOnceByNow) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit, DBField::kNotEmpty},
+             {u"Slip", kDataNumber, DBField::kEnterSerialOnCommit},
+             {u"Label", kDataText, 0, 0, u"Id & \"/\" & Slip"}});
+  DBSession other;
+  std::shared_ptr<DBFileUser> const theirs = OpenSecond(other);
+  DBTransaction transaction;
+  DBRecordCursor before(*theirs, orders);
+  ASSERT_EQ(before.Create(transaction), 0);
+  for (char16_t const* const name : {u"Id", u"Slip"})
+    ChangeField(name, [](DBField& field) { field.SetOptions(DBField::kEnterSerial); });
+  DBRecordCursor after(*theirs, orders);
+  ASSERT_EQ(after.Create(transaction), 0);
+  EXPECT_EQ(Get(after, u"Label"), "1/1");
+  ASSERT_EQ(Put(after, transaction, u"Slip", u""), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(before, u"Label") + " " + Get(after, u"Label"), "2/2 1/");
+}
+
 TEST_F(DBRecordCursorTest, NumbersThatSomebodyHasTakenOutStayOutWhateverOthersEdit) {
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);

@@ -775,6 +775,19 @@ TEST_F(DBTransactionTest, WhatSomebodyChangesAtTheEndOfACommitIsCalculatedAndChe
   EXPECT_EQ(Get(copied, u"Total"), "63");
 }
 
+// While he thinks about one field, somebody edits another.
+TEST_F(DBTransactionTest, WhoIsAskedAboutARecordGetsItsNumberAllTheSame) {
+  AddFields(
+      {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Reason", kDataText, 0, DBField::kNotEmpty}});
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  LetsPass handler;
+  handler.answer = [&] { ChangeField(u"Id", [](DBField& id) { id.SetOptions(DBField::kEnterSerial); }); };
+  EXPECT_EQ(transaction.Commit(&handler), 0);
+  EXPECT_EQ(Get(order, u"Id"), "1");
+}
+
 // Each time it is asked, up to a hundred times.
 struct Notes {
   Notes() {

@@ -88,7 +88,12 @@ public:
     return AnyField(0x1000, 0x2000, DBField::kGlobal | DBField::kEnterCalculation) ||
            AnyField(0x4000, 0x8000, DBField::kGlobal | DBField::kLookup);
   }
-  std::vector<HBSerialKey<5>> GetIndexedFields() const;
+  std::vector<HBSerialKey<5>> GetIndexedFields() const {
+    return FindFields(DBField::kIndexMask, mIndexedFields);
+  }
+  std::vector<HBSerialKey<5>> GetFieldsNumberedOnCommit() const {
+    return FindFields(DBField::kEnterSerialOnCommit, mNumberedFields);
+  }
   DBError StripAllCalculationText();
   DBError UpdateDependents(DBField const& changed);
 
@@ -117,6 +122,9 @@ protected:
 
 private:
   friend class DBField;
+  using KnownFields = std::optional<std::vector<HBSerialKey<5>>>;
+  std::vector<HBSerialKey<5>> FindFields(std::uint32_t options,
+                                         KnownFields& known) const;  // with any of them
   bool AnyField(std::uint32_t answer, std::uint32_t known, std::uint32_t option) const;
   std::uint32_t ReadProperties() const;
   void Remember(std::uint32_t asked, std::uint32_t bits) const noexcept;
@@ -127,7 +135,8 @@ private:
   mutable std::atomic<std::uint32_t> mProperties{0};
   mutable std::mutex mDefinitionsMutex;
   mutable std::map<HBSerialKey<7>, DBField::FieldDefinition> mDefinitions;  // while the catalog is not open
-  mutable std::optional<std::vector<HBSerialKey<5>>> mIndexedFields;
+  mutable KnownFields mIndexedFields;
+  mutable KnownFields mNumberedFields;
 };
 
 }  // namespace Velmar

@@ -568,6 +568,12 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     mIsSetUp = true;
   }
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
+  if (!transaction.mDefersDependencies && fields.Test(DBFieldCatalog::kHasModificationList)) {
+    for (HBSerialKey<5> const& field : fields.GetFieldsNumberedOnCommit()) {
+      std::uint64_t& last = static_cast<DBTransaction::Table&>(held.rows).awaited[field];
+      last = std::max(last, held.row);
+    }
+  }
   DBError error;
   if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
       record && IsSameBaseTable(*record)) {

@@ -583,16 +583,21 @@ DBError DBTransaction::CheckRecords(Terms& terms, DBUniqueValues& uniqueValues) 
     for (auto const& file : mFiles) file->AllowCopies(*this);
     terms.mustRepeat = true;
   });
+  auto const enterAwaited = [this] {
+    return ForEachFile(mFiles, [this](File& file) { return file.EnterAwaited(*this); });
+  };
   // Whoever hears of what is entered may change others each time.
   std::uint64_t changes = 0;
   for (int attempt = 0;
        error == 0 && (terms.mustRepeat || (attempt < kMostAttempts && changes != CountChanges()));
        ++attempt) {
     if (IsStoredInTurn()) uniqueValues.LookForHosts();
-    error = ValidateRecords(terms, uniqueValues, false);
+    error = enterAwaited();
+    if (error == 0) error = ValidateRecords(terms, uniqueValues, false);
     if (error != 0 || mRowCount == 0) return error;
     changes = CountChanges();
     error = ForEachFile(mFiles, [this](File& file) { return file.Finish(*this); });
+    if (error == 0) error = enterAwaited();  // a host may have told of an edit meanwhile
     if (error == 0)
       error =
           ForEachFile(mFiles, [&](File& file) { return file.ValidateEntered(*this, terms, uniqueValues); });
@@ -843,6 +848,38 @@ DBError DBTransaction::File::FollowImport(DBTransaction& transaction, Table& tab
     }
     if (!fileUser->HasFile()) return fileUser->WhyClosed();  // which keeps a record from being set up, too
     if (error != 0) return error;
+  }
+  return 0;
+}
+
+// As if its user had typed it.
+static DBError EnterNumber(DBTransaction& transaction, DBRecordCursor& cursor, DBField const& field) {
+  DBFieldSpec const spec(cursor.GetTableAliasKey(), HBSerialKey<5>(field.GetKey()));
+  DBTempDataPtr value;
+  if (cursor.GetData(*value, spec, field, DBData::kPresenceOnly) != kErrorEmpty) return 0;
+  unistring number;
+  DBError error = field.GenerateSerialValue(number);
+  if (error == 0) error = value->SetAsText(number, cursor.GetRecordFileUser().GetLocale());
+  return error != 0 ? error : cursor.PutData(transaction, *value, spec, field, nullptr, false);
+}
+
+// Whoever has edited the field since a record was made would leave it without a number.
+DBError DBTransaction::File::EnterAwaited(DBTransaction& transaction) {
+  for (auto& [key, table] : tables) {
+    for (auto const& [number, last] : table.awaited) {
+      DBField const field(table.proxy->GetFieldCatalog(), number);
+      if (!field.HasOptions(DBField::kEnterSerial) || field.HasOptions(DBField::kEnterSerialOnCommit))
+        continue;
+      DBRecordCursor cursor(*fileUser, key);
+      cursor.SetAccessFlags(kAsEngine);
+      for (DBHeldRow const& held : table) {
+        if (held.state != kNew || held.row > last) continue;
+        cursor.Set(HBSerialKey<9>(held.row));
+        DBError const error = EnterNumber(transaction, cursor, field);
+        if (!fileUser->HasFile()) return fileUser->WhyClosed();
+        if (error != 0) return error;
+      }
+    }
   }
   return 0;
 }

@@ -174,6 +174,8 @@ struct DBTransaction::Table : DBHeldRows {
   RefCountedObjPtr<DBDataSource> source;  // that a commit writes to
   std::unique_ptr<DBHeldCalculator> calculator;
   std::vector<HBSerialKey<5>> enteredFields;  // that are checked when the commit has entered them
+  // Fields that enter numbers with the commit, and the last new record that was made while they did. They may enter them at once by then.
+  std::map<HBSerialKey<5>, std::uint64_t> awaited;
   // What follows from these fields, where an import could not do it at once.
   struct Unfinished {
     DBRecordCursor cursor;
@@ -427,6 +429,7 @@ struct DBTransaction::File {
                    Terms& terms, DBUniqueValues& uniqueValues, Task* task, bool checksAll = true);
   DBError FinishImport(DBTransaction& transaction);
   DBError FollowImport(DBTransaction& transaction, Table& table);
+  DBError EnterAwaited(DBTransaction& transaction);
   DBError Finish(DBTransaction& transaction);
   DBError ValidateEntered(DBTransaction& transaction, Terms& terms, DBUniqueValues& uniqueValues);
   DBError ValidateForHost(DBTransaction& transaction, bool dropFailed, DBUniqueValues& uniqueValues);

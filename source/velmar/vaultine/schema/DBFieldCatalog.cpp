@@ -58,6 +58,7 @@ void DBFieldCatalog::ClearCachedData() {
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.clear();
     mIndexedFields.reset();
+    mNumberedFields.reset();
     ForgetProperties();
   }
   DBSchemaCatalog::ClearCachedData();
@@ -68,6 +69,7 @@ void DBFieldCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember c
     std::lock_guard const lock(mDefinitionsMutex);
     mDefinitions.erase(HBSerialKey<7>(key));
     mIndexedFields.reset();
+    mNumberedFields.reset();
     ForgetProperties();
   }
   DBSchemaCatalog::ClearCachedData(key, spare);
@@ -263,21 +265,21 @@ void DBFieldCatalog::Remember(std::uint32_t asked, std::uint32_t bits) const noe
   }
 }
 
-std::vector<HBSerialKey<5>> DBFieldCatalog::GetIndexedFields() const {
+std::vector<HBSerialKey<5>> DBFieldCatalog::FindFields(std::uint32_t options, KnownFields& known) const {
   std::uint32_t const asked = mProperties.load(std::memory_order_acquire);
   {
     std::lock_guard const lock(mDefinitionsMutex);
-    if (mIndexedFields) return *mIndexedFields;
+    if (known) return *known;
   }
-  std::vector<HBSerialKey<5>> indexed;
+  std::vector<HBSerialKey<5>> found;
   DBMemberTypedIterator<DBField> fields(const_cast<DBFieldCatalog&>(*this), kByKey);
   fields.SetIgnorePrivileges(true);
   while (DBField const* const field = fields.GetNext()) {
-    if (field->HasAnyOfOptions(DBField::kIndexMask)) indexed.emplace_back(field->GetKey());
+    if (field->HasAnyOfOptions(options)) found.emplace_back(field->GetKey());
   }
   std::lock_guard const lock(mDefinitionsMutex);
-  if (mProperties.load(std::memory_order_relaxed) >> 16 == asked >> 16) mIndexedFields = indexed;
-  return indexed;
+  if (mProperties.load(std::memory_order_relaxed) >> 16 == asked >> 16) known = found;
+  return found;
 }
 
 bool DBFieldCatalog::Test(std::uint32_t properties) const {
