@@ -415,6 +415,37 @@ TEST_F(DBSortTreeTest, FollowsWhatIsNotCommittedYet) {
   EXPECT_EQ(GetRows(*all->GetSortTree()), (Rows{2, 3, 1}));
 }
 
+// Two are placed while another one has changed, of which the set hears later, or never.
+TEST_F(DBSortTreeTest, RecordsGetTheirPlacesAlsoBesideThoseThatHaveChangedUnheard) {
+  std::vector<std::pair<unistring, unistring>> letters;
+  for (char16_t letter = u'A'; letter <= u'I'; ++letter) letters.emplace_back(unistring(1, letter), u"1");
+  AddOrders(letters);
+  for (bool const isDeleted : {false, true}) {
+    std::shared_ptr<DBRecordSet> const all = DBRecordSet::Create(*file, orders);
+    SortBy(*all, By(u"Customer"));
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    DBFieldSpec const changed(orders, FieldOf(order, u"Customer").GetKey());
+    for (auto const& [row, name] : {std::pair(6, u"Z"), {1, u"GG"}, {2, u"HH"}}) {
+      order.Set(HBSerialKey<9>(row));
+      ASSERT_EQ(Put(order, transaction, u"Customer", name), 0);
+      if (row == 6) continue;
+      EXPECT_TRUE(all->AdjustOrder(0x100, orders, &order.GetRowKey(), nullptr, &changed));
+      EXPECT_TRUE(all->UpdateOrder());
+    }
+    order.Set(HBSerialKey<9>(6));
+    if (isDeleted) {
+      ASSERT_EQ(order.Delete(transaction), 0);
+    } else {
+      EXPECT_TRUE(all->AdjustOrder(0x100, orders, &order.GetRowKey(), nullptr, &changed));
+    }
+    EXPECT_TRUE(all->UpdateOrder());
+    EXPECT_EQ(GetRows(*all->GetSortTree()),
+              isDeleted ? (Rows{3, 4, 5, 7, 1, 8, 2, 9}) : (Rows{3, 4, 5, 7, 1, 8, 2, 9, 6}));
+    transaction.Abort();
+  }
+}
+
 TEST_F(DBSortTreeTest, NewRecordsStandWhereTheyAreMade) {
   AddOrders({{u"Cleo", u"1"}, {u"Ben", u"1"}, {u"Ada", u"1"}});
   std::shared_ptr<DBRecordSet> const all[] = {DBRecordSet::Create(*file, orders),

@@ -60,6 +60,8 @@ public:
   void AddAtEnd(HBSerialKey<9> const& row) { AddAt(row, GetCount() + 1); }
   std::int64_t Remove(HBSerialKey<9> const& row);  // answers the place that it had, or 0
   void Remove(DBAbstractRidList& rows);
+  // The row of a place and the one before it, if they belong the other way round by the values that they have now.
+  bool GetExchanged(std::int64_t place, HBSerialKey<9>& before, HBSerialKey<9>& row) const;
 
   // The first place of the group behind or before that of a place, and of its own. 0: there is none.
   std::int64_t GetNextGroup(std::int64_t place, int level) const;

@@ -413,8 +413,20 @@ bool DBRowSet::UpdateOrder() {
   std::vector<HBSerialKey<9>> rows;
   DBRidListIter misplaced(*mMisplacedRows);
   for (HBSerialKey<9> row; misplaced.NextRid(row);) rows.push_back(row);
-  for (HBSerialKey<9> const& row : rows) mSortTree->Remove(row);
-  for (HBSerialKey<9> const& row : rows) mSortTree->Add(row);
+  std::set<HBSerialKey<9>> gone;
+  auto const remove = [&](HBSerialKey<9> const& row) {
+    return gone.insert(row).second ? mSortTree->Remove(row) : 0;
+  };
+  for (HBSerialKey<9> const& row : rows) {
+    // Others may stand beside it instead of where they belong: they were placed when it had changed and the set hadn't heard of that.
+    HBSerialKey<9> before;
+    HBSerialKey<9> behind;
+    for (std::int64_t place = remove(row); mSortTree->GetExchanged(place, before, behind); --place) {
+      remove(behind);
+      remove(before);
+    }
+  }
+  for (HBSerialKey<9> const& row : gone) mSortTree->Add(row);
   mMisplacedRows->Clear();
   CheckOrder();
   ResetCursorOffsets();
@@ -560,6 +572,10 @@ std::int64_t DBRowSet::RemoveFromOrder(HBSerialKey<9> const& row) {
   if (HasSummaries(mSortSpec)) mNeedsResort = true;  // what is left of its group comes to another sum
   std::int64_t const place = mSortTree->Remove(row);
   HBSerialKey<9> before = KBegin;
+  if (HBSerialKey<9> behind; mSortTree->GetExchanged(place, before, behind)) {  // see UpdateOrder
+    NoteMisplaced(before);
+    NoteMisplaced(behind);
+  }
   mSortTree->GetRow(place - 1, before);
   MoveCursors(row, before);
   return place;

@@ -355,6 +355,15 @@ void DBSortTree::CloseGap(std::int64_t place, std::uint8_t level) {
   }
 }
 
+bool DBSortTree::GetExchanged(std::int64_t place, HBSerialKey<9>& before, HBSerialKey<9>& row) const {
+  std::lock_guard const lock(mMutex);
+  if (!mHasKeyOrder || mUsesKeys || !GetRow(place - 1, before) || !GetRow(place, row)) return false;
+  KeysInUse const inUse(*this);
+  std::uint64_t const first = before.GetValue();
+  std::uint64_t const second = row.GetValue();
+  return mKeys->IsBefore(KeyOf(second).c_str(), second, KeyOf(first).c_str(), first);
+}
+
 // All in one go. What is left is in order, but where new rows are given up: these stood in few places, whose neighbours are compared.
 void DBSortTree::Remove(DBAbstractRidList& rows) {
   constexpr std::size_t kFewGaps = 50;
