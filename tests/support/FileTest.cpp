@@ -1,5 +1,6 @@
 #include "support/File.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <spawn.h>
 #include <sys/file.h>
@@ -11,6 +12,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -28,6 +30,25 @@
 #include "support/DateTime.h"
 #include "support/Directory.h"
 #include "support/WatchedCall.h"
+
+// As a disk of another machine, where a signal ends each call before that has answered. Its user tries again.
+static thread_local bool gInterruptsCalls = false;
+static bool IsInterrupted() {
+  static thread_local bool was = false;
+  was = gInterruptsCalls && !was;
+  if (was) errno = EINTR;
+  return was;
+}
+extern "C" int open(char const* path, int flags, ...) {
+  va_list rest;
+  va_start(rest, flags);
+  int const rights = (flags & (O_CREAT | O_TMPFILE)) != 0 ? va_arg(rest, int) : 0;
+  va_end(rest);
+  return IsInterrupted() ? -1 : static_cast<int>(::syscall(SYS_openat, AT_FDCWD, path, flags, rights));
+}
+extern "C" int ftruncate(int file, off_t size) noexcept {
+  return IsInterrupted() ? -1 : static_cast<int>(::syscall(SYS_ftruncate, file, size));
+}
 
 namespace Velmar {
 
@@ -117,6 +138,18 @@ TEST_F(FileTest, OpensWhatLiesThereOnceItIsFree) {
   std::function<void()> const remove = [&] { std::filesystem::remove(place); };
   gBeforeLock = &remove;
   EXPECT_EQ(file.Open(File::kPermissionRead), kErrorDoesNotExist);
+}
+
+TEST_F(FileTest, SignalsKeepNobodyFromDisksOfOtherMachines) {
+  ASSERT_EQ(file.Close(), 0);
+  ASSERT_EQ(file.Delete(), 0);
+  gInterruptsCalls = gInterruptsLock = true;
+  EXPECT_EQ(file.Create(), 0);
+  EXPECT_EQ(file.Open(File::kPermissionReadWrite), 0);
+  EXPECT_EQ(file.SetEOF(5), 0);
+  gInterruptsCalls = false;
+  EXPECT_EQ(Content(file), std::string(5, 0));
+  EXPECT_EQ(File(file.GetPath()).Open(File::kPermissionRead), kErrorPermission);
 }
 
 TEST_F(FileTest, GetsNothingThatIsPrintedToClosedStreams) {

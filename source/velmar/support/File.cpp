@@ -120,6 +120,15 @@ int ErrorFor(int number) noexcept {
   }
 }
 
+// A signal may break off what a disk of another machine has to answer.
+template <class SystemCall>
+int Insist(SystemCall const& call) {
+  int result = 0;
+  do result = call();
+  while (result < 0 && errno == EINTR);
+  return result;
+}
+
 // The name of a file is in its folder, which has a disk copy of its own.
 int FlushFolder(UniversalPath folder, int descriptor) {
   folder.SetName({});
@@ -182,7 +191,8 @@ Error File::Failure(int number, std::int64_t offset) const {
 // --- Opening and closing -----------------------------------------------------------------------------------
 
 Error File::Create(unsigned mode, bool) {
-  int const descriptor = ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
+  int const descriptor =
+      Insist([&] { return ::open(mPath.StdioPath().c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode); });
   if (descriptor < 0) {
     int const number = errno;
     int const code = ErrorFor(number);
@@ -211,12 +221,12 @@ Error File::Open(Permission permission, std::uint32_t flags) {
   int descriptor = -1;
   struct stat info;
   for (int attempt = 1;; ++attempt) {
-    descriptor = KeepOffStreams(::open(path.c_str(), mode));
+    descriptor = KeepOffStreams(Insist([&] { return ::open(path.c_str(), mode); }));
     if (descriptor < 0) return Failure(errno, 0);
     bool refused = ::fstat(descriptor, &info) != 0 || !(S_ISREG(info.st_mode) || S_ISCHR(info.st_mode));
     // A file system without locks goes on without.
     if (!refused && permission != kPermissionProbe &&
-        ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB) != 0) {
+        Insist([&] { return ::flock(descriptor, (writes ? LOCK_EX : LOCK_SH) | LOCK_NB); }) != 0) {
       refused = errno == EWOULDBLOCK;
     }
     // Who had the lock until now may have put another file in its place, and what is written here would be lost.
@@ -236,8 +246,9 @@ Error File::Open(Permission permission, std::uint32_t flags) {
 
 // To have a lock that no other process has.
 static int OpenAgain(int descriptor) {
-  return KeepOffStreams(::open(("/proc/self/fd/" + std::to_string(descriptor)).c_str(),
-                               ::fcntl(descriptor, F_GETFL) | O_CLOEXEC));
+  std::string const link = "/proc/self/fd/" + std::to_string(descriptor);
+  int const mode = ::fcntl(descriptor, F_GETFL) | O_CLOEXEC;
+  return KeepOffStreams(Insist([&] { return ::open(link.c_str(), mode); }));
 }
 
 // Many a daemon closes all descriptors that its parent has left to it, and opens files of its own.
@@ -291,7 +302,8 @@ bool File::Replace(int shared, int own, int milliseconds) {
   while (mCalls.load() != 0) std::this_thread::sleep_for(std::chrono::microseconds(50));
   if (mOpenedBy == ::getpid()) ::flock(shared, LOCK_UN);
   ::close(shared);
-  for (; ::flock(own, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; --milliseconds) {
+  for (; Insist([&] { return ::flock(own, LOCK_EX | LOCK_NB); }) != 0 && errno == EWOULDBLOCK;
+       --milliseconds) {
     if (milliseconds <= 0) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -402,7 +414,8 @@ Error File::SetEOF(std::int64_t eof) {
   std::size_t size = 0;
   WatchedCall const watched(FileWatcher::kSetEOF, call.descriptor, eof, size);
   if (watched.failure) return Failure(watched.failure, eof);
-  return ::ftruncate(call.descriptor, eof) == 0 ? Error() : Failure(errno, eof);
+  int const result = Insist([&] { return ::ftruncate(call.descriptor, eof); });
+  return result == 0 ? Error() : Failure(errno, eof);
 }
 
 // Where a file system can't do that, the system writes to each block.
