@@ -6,10 +6,12 @@
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstddef>
 #include <functional>
 #include <latch>
@@ -22,6 +24,7 @@
 #include "HostInfo.h"
 #include "IPAddress.h"
 #include "TestPeers.h"
+#include "network/orb/ORBExceptions.h"
 #include "network/orb/RCSenders.h"
 #include "orb/RCJKD12.hh"
 #include "support/MemoryReserve.h"
@@ -99,6 +102,25 @@ TEST(RCBindingThreadsTest, ReachesHostsAmidSignals) {
   gSignalComes = true;
   EXPECT_EQ(Ping(network.Bind(host.port)), 0);
   EXPECT_FALSE(gSignalComes);
+}
+
+// It hears of its own pipes alone.
+TEST(RCBindingThreadsTest, LeavesBrokenPipesToTheApplicationsHandler) {
+  static std::atomic<int> sBroken{0};
+  auto* const former = std::signal(SIGPIPE, [](int) { ++sBroken; });
+  TestHost const host;
+  TestNetwork network(true);
+  EXPECT_EQ(Ping(network.Bind(host.port)), 0);
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  ::close(ends[0]);
+  auto const write = [&] { EXPECT_EQ(::write(ends[1], "x", 1), -1); };
+  EXPECT_EQ(CallORB("a test", "write", write), ORBFailure::kNone);
+  EXPECT_EQ(sBroken, 0);
+  write();
+  EXPECT_EQ(sBroken, 1);
+  ::close(ends[1]);
+  std::signal(SIGPIPE, former);
 }
 
 #ifndef VELMAR_SANITIZED

@@ -29,4 +29,27 @@ private:
   sigset_t mFormer;
 };
 
+// The ORB and its TLS write to lines whose peers may have gone, and each time the application's own handler would hear of that, or end the
+// process. The calling thread loses the signal here.
+class BrokenPipeBlock {
+public:
+  BrokenPipeBlock() noexcept {
+    ::sigemptyset(&mSignal);
+    ::sigaddset(&mSignal, SIGPIPE);
+    ::pthread_sigmask(SIG_BLOCK, &mSignal, &mFormer);
+  }
+  ~BrokenPipeBlock() {
+    if (::sigismember(&mFormer, SIGPIPE)) return;
+    timespec const now{};
+    ::sigtimedwait(&mSignal, nullptr, &now);
+    ::pthread_sigmask(SIG_UNBLOCK, &mSignal, nullptr);
+  }
+  BrokenPipeBlock(BrokenPipeBlock const&) = delete;
+  BrokenPipeBlock& operator=(BrokenPipeBlock const&) = delete;
+
+private:
+  sigset_t mSignal;
+  sigset_t mFormer;
+};
+
 }  // namespace Velmar

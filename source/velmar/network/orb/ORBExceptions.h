@@ -4,6 +4,8 @@
 
 #include <omniORB4/CORBA.h>
 
+#include "support/SignalBlock.h"
+
 namespace boost {
 class exception;
 }
@@ -28,6 +30,7 @@ ORBFailure LogORBException(char const* function, char const* step);  // the one 
 
 template <class Call>
 ORBFailure CallORB(char const* function, char const* step, Call&& call) {
+  BrokenPipeBlock const pipes;
   try {
     call();
     return ORBFailure::kNone;

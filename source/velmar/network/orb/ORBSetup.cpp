@@ -106,12 +106,22 @@ void SetOptions(ORBConfig& config) {
   config.InsertKeyValuePair("clientConnectTimeOutPeriod", 10000);  // a machine that is there answers sooner
 }
 
+// The ORB has the signal ignored from its beginning on. An application that has a handler for it keeps that.
+struct BrokenPipeHandler {
+  BrokenPipeHandler() noexcept { ::sigaction(SIGPIPE, nullptr, &former); }
+  ~BrokenPipeHandler() {
+    if (former.sa_handler != SIG_DFL) ::sigaction(SIGPIPE, &former, nullptr);
+  }
+  struct sigaction former;
+};
+
 CORBA::ORB_ptr InitializeORB(std::vector<std::string>& arguments) {
   ORBForks::LeavePipesToParent();
   std::vector<char*> pointers;
   for (std::string& argument : arguments) pointers.push_back(argument.data());
   int count = static_cast<int>(pointers.size());
   SignalBlock const signals;
+  BrokenPipeHandler const handler;
   return CORBA::ORB_init(count, pointers.data(), "omniORB4");
 }
 
