@@ -1528,6 +1528,45 @@ TEST_F(DBContainersTest, WhatIsTooLargeIsRefusedWhole) {
   EXPECT_EQ(GetCounts(), "1");
 }
 
+// The record would be stored with the picture of what it was before. One that can be stored later is made with the commit. What is entered,
+// too, has all that follows made at once.
+TEST_F(DBContainersTest, CalculationsKeepNoFormerPicture) {
+  struct ImpatientUser : TaskHandler {
+    bool Continue(Task&) override { return !std::exchange(stops, false); }
+    bool stops = true;
+  };
+  unistring const formula = u"If ( Quantity > 2 ; Secure ; Inside )";
+  AddFields({{u"Shown", kDataContainer, 0, 0, formula.c_str()}});
+  for (bool const entersMore : {false, true}) {
+    if (entersMore) AddFields({{u"Twice", kDataNumber, DBField::kEnterCalculation, 0, u"Quantity * 2"}});
+    for (bool const isGone : {false, true}) {
+      SCOPED_TRACE(std::to_string(entersMore) + std::to_string(isGone));
+      DBTransaction transaction;
+      DBRecordCursor order(*file, orders);
+      ASSERT_EQ(order.Create(transaction), 0);
+      ASSERT_EQ(PutPicture(order, transaction, u"Inside", "few"), 0);
+      ASSERT_EQ(PutPicture(order, transaction, u"Secure", Noise(300000, isGone + 2 * entersMore)), 0);
+      ASSERT_EQ(transaction.Commit(), 0);
+      ASSERT_EQ(GetPicture(order, u"Shown"), "few");
+      ImpatientUser user;
+      std::string const away = GetFolder() + " on another disk";
+      if (isGone) {
+        std::filesystem::rename(GetFolder(), away);
+      } else {
+        Thread::CurrentThread()->SetTaskHandler(&user);
+      }
+      EXPECT_EQ(Put(order, transaction, u"Quantity", u"3"), 0);
+      static_cast<void>(GetPicture(order, u"Shown"));
+      EXPECT_EQ(transaction.Commit(), 0);
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      if (isGone) std::filesystem::rename(away, GetFolder());
+      EXPECT_EQ(user.stops, isGone);
+      EXPECT_TRUE(isGone ? Get(order, u"Shown") == "?"
+                         : GetPicture(order, u"Shown") == GetPicture(order, u"Secure"));
+    }
+  }
+}
+
 // It is in the file before its record, and would take the room of those that are committed.
 TEST_F(DBContainersTest, AFullDiskTakesNoPicture) {
   ASSERT_EQ(session.CloseFileUser(file), 0);

@@ -706,9 +706,17 @@ DBError DBDependents::Entry::Solve(DBCalcFormula& formula, DBField const& field,
 DBError DBDependents::Entry::Write(DBField const& field) {
   if (IsGivenUp()) return 0;
   DBError const error = mRecord->PutData(mTransaction, mValue, mSpec, field, nullptr, false);
-  if (error == 0) NoteWritten(mSpec, field.HasOptions(DBField::kGlobal));
-  if (error != 0) DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
+  if (error == 0) {
+    NoteWritten(mSpec, field.HasOptions(DBField::kGlobal));
+    return 0;
+  }
+  DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
   if (error == kErrorDiskFull && mLoss == 0) mLoss = error;
+  if (!mHeld || !IsOfRecord(field)) {
+    NoteLoss(error);
+  } else if (!IsGivenUp()) {  // a picture, which the commit tries to store again
+    DBTransaction::GetCalculator(*mHeld).Note(*mRecord, *mHeld, GetValueKey(), false);
+  }
   return 0;
 }
 

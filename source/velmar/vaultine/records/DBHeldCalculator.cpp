@@ -157,13 +157,18 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
     spec.GetFieldRepetitionKey(key);
     bool const isMade = tFailures == failures && (error == 0 || !stop.HasStopped());
     DBError const stored = isMade ? cursor.StoreValue(held, value, key, type) : DBError(kErrorDiskFull);
-    if (stored == kErrorDiskFull) {
+    if (stored == kErrorDiskFull || stored == kErrorCancelled) {
       // Its former value would pass for the new one, and a long value that is not there does for none.
       DBTableProxy const& table = cursor.GetTableProxy();
       HBPosition(table.GetFileUser().GetTempFile(), table.GetCopyPath(held.row)).Delete(key);
       held.Set(key, DBRowValues::kInFile);
       held.NoteStale(stale.key, stale.allRepetitions);
       ++tFailures;
+    } else if (stored != 0) {
+      if (!cursor.GetRecordFileUser().HasFile()) return held.NoteStale(stale.key, stale.allRepetitions);
+      // A picture that can't be read now. The former one would pass for it, too.
+      static_cast<void>(value.SetAsText(u"?", Locale()));
+      static_cast<void>(cursor.StoreValue(held, value, key, type));
     }
     if (error == 0) error = stored;
     if (error != 0) DBEvalErrors::Get().AddError(spec.GetFieldKey());
