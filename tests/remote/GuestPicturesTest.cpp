@@ -709,6 +709,37 @@ TEST_F(GuestPicturesTest, LieInTemporaryTablesAndGlobalFieldsOfTheirOwners) {
   }
 }
 
+// Her process doesn't get the picture, and so her host makes what the record and its copies have of it.
+TEST_F(GuestPicturesTest, WhoDoesNotSeeOneStoresWhatIsMadeOfIt) {
+  char16_t const* const formula = u"If ( Quantity > 2 ; Secure ; Open )";
+  AddFields(
+      {{u"Shown", kDataContainer, 0, 0, formula},
+       {u"Entered", kDataContainer, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, formula}});
+  DBPrivileges clerks(*file, KUnknown);
+  AllowRecords(clerks, orders, {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate});
+  clerks.SetFieldAccess(orders, HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Secure").GetKey()),
+                        DBAccessLevel::kNone);
+  ASSERT_EQ(clerks.Commit(), 0);
+  AddGuest(u"Cleo", u"plum", HBSerialKey<7>(clerks.GetKey()));
+  ASSERT_EQ(Change(*file, u"Secure", "secret", 2), 0);
+  ASSERT_EQ(Change(*file, u"Open", "open", 2), 0);
+  Guest cleo{DBSession(DBAuthenticationInfo(u"Cleo", u"plum")), nullptr};
+  Open(cleo);
+  DBTransaction transaction;
+  DBRecordCursor const order(*cleo.file, orders, HBSerialKey<9>(2));
+  DBRecordCursor changed = order;
+  DBRecordCursor copy(*cleo.file, orders);
+  ASSERT_EQ(Put(changed, transaction, u"Quantity", u"3"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(copy.Create(transaction, &order), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetPicture(order, u"Secure"), "none");
+  for (std::uint64_t const row : {order.GetRowKey().GetValue(), copy.GetRowKey().GetValue()}) {
+    EXPECT_EQ(Look(*file, u"Shown", row), "secret") << row;
+    EXPECT_EQ(Look(*file, u"Entered", row), "secret") << row;
+  }
+}
+
 // Only the application knows which of them have a picture. So nobody takes it from the layouts of others.
 TEST_F(GuestPicturesTest, AreForWhoMayEditLayouts) {
   constexpr DBAccessLevel kAll = DBAccessLevel::kReadWrite;

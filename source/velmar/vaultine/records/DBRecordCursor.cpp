@@ -12,6 +12,7 @@
 #include "DBTransaction.h"
 #include "support/StopWatch.h"
 #include "vaultine/calc/DBBuiltins.h"
+#include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBDependents.h"
 #include "vaultine/records/DBHeldCalculator.h"
@@ -346,7 +347,12 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
     static_cast<void>(load(*text, kDataText));
     bool const isReference = DBData::ReadContainerKey(text->GetAsText(), entry);
     value.BindContainer(*mFileUser, mProxy->GetTableKey());
-    if (isOwn || !isReference || entry == mLostEntry || value.GetBinaryData().GetStored()) return error;
+    if (!isReference || value.GetBinaryData().GetStored()) return error;
+    if (isOwn || entry == mLostEntry) {
+      // One that is hidden from its user: the host makes what formulas make of it.
+      if (mFileUser->IsRemote()) DBExternalHost::NoteMissingFunction();
+      return error;
+    }
     // Somebody has put another one into the record since it was read. One that the record still has then is really lost.
     HBSerialKey<5> const former = std::exchange(mLostEntry, entry);
     if (DBHost* const host = mFileUser->GetHost()) host->NoteChanged(mProxy->GetTableKey(), mRow.GetKey());

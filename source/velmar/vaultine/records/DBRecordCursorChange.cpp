@@ -428,6 +428,10 @@ public:
         to.Delete(key);
       } else if (!mHasContainers || field.GetDataType() != kDataContainer || KeepPicture(to, key, value)) {
         to.SetTree(key, value.GetTree());
+      } else if (mFileUser.IsRemote() &&
+                 !field.HasAnyOfOptions(DBField::kEnterCalculation | DBField::kLookup)) {
+        to.NoteMissingFunction(
+            field.GetKey());  // it is hidden from its user, and the host enters what follows
       }
     }
   }
