@@ -2,11 +2,14 @@
 
 #include <array>
 #include <barrier>
+#include <functional>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "LockSessions.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/locks/DBLockError.h"
 
 namespace Velmar {
@@ -61,6 +64,28 @@ TEST_F(DBLockThreadsTest, WaitsForOthersInTurn) {
 }
 
 // Anna changes a record that others read, and wants to store it: she waits until the last of them has gone.
+// One window of a thread waits, and its user goes on in another one.
+TEST_F(DBLockThreadsTest, NobodyWaitsBehindHisOwnThread) {
+  struct Window : TaskHandler {
+    bool Continue(Task&) override {
+      if (!std::exchange(isAsked, true)) result = goOn();
+      return false;
+    }
+    std::function<int()> goOn;
+    bool isAsked = false;
+    int result = -1;
+  } window;
+  ASSERT_EQ(Lock(anna, Record(7), kDBLockR), 0);
+  window.goOn = [&] { return Lock(cleo, Record(7), kDBLockR, kForever); };
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(Lock(ben, Record(7), kDBLockX, kForever), 1);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_EQ(window.result, 0);
+  EXPECT_EQ(Unlock(cleo, Record(7), kDBLockR), 0);
+  EXPECT_EQ(Unlock(anna, Record(7), kDBLockR), 0);
+  ExpectNothingLeft(File());
+}
+
 TEST_F(DBLockThreadsTest, AnUpgradeOutlastsSeveralReaders) {
   ASSERT_EQ(Lock(anna, Record(7), kDBLockW), 0);
   ASSERT_EQ(Lock(ben, Record(7), kDBLockR), 0);

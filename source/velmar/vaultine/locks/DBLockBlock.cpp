@@ -10,6 +10,10 @@ namespace Velmar {
 DBLockBlock::Result DBLockBlock::Block(MicroTick start, std::uint32_t timeoutSeconds) {
   constexpr int kWaitForLock = 3;
   constexpr std::int64_t kPoll = TaskHandler::kUpdateInterval * 1000;
+  struct Waiting {
+    Waiting() noexcept { ++sWaits; }
+    ~Waiting() { --sWaits; }
+  } const waiting;
   Task task(kWaitForLock, Task::kCancellable, 0, 0);
   task.Begin();
   for (;;) {

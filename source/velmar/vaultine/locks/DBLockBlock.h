@@ -19,10 +19,15 @@ public:
   explicit DBLockBlock(DBLockContinuation* continuation = nullptr) noexcept : mContinuation(continuation) {}
   Result Block(MicroTick start, std::uint32_t timeoutSeconds);
   void Awaken();
+  // While a thread waits its application is asked, and may want another lock there.
+  static bool IsThreadWaiting() noexcept { return sWaits != 0; }
+  bool IsWithinAnother() const noexcept { return mIsWithinAnother; }
 
 private:
   FastSemaphore mSemaphore{0, 1};
   DBLockContinuation* const mContinuation;
+  bool const mIsWithinAnother = IsThreadWaiting();
+  static inline constinit thread_local int sWaits = 0;  // one within the other
 };
 
 }  // namespace Velmar

@@ -339,6 +339,7 @@ DBError DBLockTable::MakeConflict(DBLockRequest const& request, Conflicts const&
 
 // A request stands back for the first one that waits, unless that one waits for the same session anyway: a transaction
 // or an edit of the schema has several users of its own, and whoever waits for one of them must not hold up the others.
+// Nor does anybody stand back whose thread waits for another lock already, and asks its application meanwhile: the first one may be that.
 // Nor do guests stand back for whoever copies or builds an index and is kept off by somebody here anyway: he may be committing to a file of
 // theirs, too, where he stands back for others like that, who wait for them. Others from here stand back, so that their turn comes.
 bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders const& holders) {
@@ -350,6 +351,7 @@ bool DBLockTable::CanGrant(Bucket& bucket, DBInternalLock const& lock, Holders c
   DBInternalLock const* first = bucket.waiting;
   while (first && !first->IsAt(*lock.path, lock.level)) first = first->next;
   if (!first || first->user == lock.user || !DBLockConflicts(first->type, lock.type)) return true;
+  if (lock.block ? lock.block->IsWithinAnother() : DBLockBlock::IsThreadWaiting()) return true;
   if (holders.own.Conflicts(first->type) || holders.session.Conflicts(first->type)) return true;
   bool passes = false;
   if (lock.user->user.GetConnection()) {
