@@ -27,6 +27,7 @@
 #include "DBTaskKind.h"
 #include "DBValueListIter.h"
 #include "EndingTask.h"
+#include "FunctionOfTest.h"
 #include "HBAMBenchmark.h"
 #include "HBLogFile.h"
 #include "Shop.h"
@@ -497,6 +498,30 @@ TEST_F(DBFileCopyTest, NobodyWaitsForTheWorkBelowHim) {
     if (work == kIndexing) expected.resize(5, kErrorLockConflict);
     EXPECT_EQ(answers, expected) << work;
   }
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+}
+
+TEST_F(DBFileCopyTest, NobodyWaitsForHisOwnCommit) {
+  NOT_FOR_GUESTS("Only the host's own sessions copy a file.");
+  FunctionOfTest const function;
+  FunctionOfTest::sWork = [] {};
+  CheckBy(u"Quantity", u"Meanwhile");
+  struct : TaskHandler {
+    bool Continue(Task&) override { return false; }  // whoever waits hears 1
+  } impatience;
+  Thread::CurrentThread()->SetTaskHandler(&impatience);
+  std::vector<int> answers;
+  FunctionOfTest::sWork = [&] {
+    answers = {file->Copy(engine.GetPath("Copy.jkd12")).GetCode(),
+               file->CopyCompressed(engine.GetPath("Copy.jkd12"), false).GetCode(),
+               file->Compact().GetCode()};
+  };
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"4"), 0);
+  answers.clear();
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(answers, (std::vector<int>{kErrorInUse, kErrorInUse, kErrorLockConflict}));
   Thread::CurrentThread()->SetTaskHandler(nullptr);
 }
 

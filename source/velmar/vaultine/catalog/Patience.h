@@ -33,14 +33,17 @@ private:
 class KeepsCopiesOff {
 public:
   explicit KeepsCopiesOff(DBFile const* file) noexcept : mFile(file), mOuter(std::exchange(sInner, this)) {}
-  ~KeepsCopiesOff() { sInner = mOuter; }
+  virtual ~KeepsCopiesOff() { sInner = mOuter; }
   KeepsCopiesOff(KeepsCopiesOff const&) = delete;
   KeepsCopiesOff& operator=(KeepsCopiesOff const&) = delete;
   static bool IsFrom(DBFile const* file) noexcept {
     KeepsCopiesOff const* one = sInner;
-    while (one && one->mFile != file) one = one->mOuter;
+    while (one && !one->AreOf(file)) one = one->mOuter;
     return one != nullptr;
   }
+
+protected:
+  virtual bool AreOf(DBFile const* file) const noexcept { return mFile == file; }
 
 private:
   static inline thread_local KeepsCopiesOff const* sInner = nullptr;

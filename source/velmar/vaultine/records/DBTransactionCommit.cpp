@@ -37,13 +37,19 @@ constexpr int kMostAttempts = 10;  // while others change the rules each time
 }  // namespace
 
 // Formulas and handlers ask the application while the commit goes through what it holds. Who gives that up then has it gone at the end.
-struct DBTransaction::Committing {
-  explicit Committing(DBTransaction& ofWhom) noexcept : transaction(ofWhom) {
+// And who wants to copy one of its files there would wait for the end of the commit.
+struct DBTransaction::Committing final : KeepsCopiesOff {
+  explicit Committing(DBTransaction& ofWhom) noexcept : KeepsCopiesOff(nullptr), transaction(ofWhom) {
     transaction.mIsCommitting = true;
   }
-  ~Committing() {
+  ~Committing() override {
     transaction.mIsCommitting = transaction.mIsStoring = false;
     if (std::exchange(transaction.mIsGivenUp, false)) transaction.Abort();
+  }
+  bool AreOf(DBFile const* file) const noexcept override {
+    return transaction.mIsCommitting &&
+           std::any_of(transaction.mFiles.begin(), transaction.mFiles.end(),
+                       [&](auto const& each) { return each->fileUser->GetMainFile() == file; });
   }
   DBTransaction& transaction;
 };
