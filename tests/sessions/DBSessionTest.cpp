@@ -480,6 +480,27 @@ TEST_F(DBSessionTest, AFileThatIsGivenUpCanBeOpenedAnew) {
   EXPECT_TRUE(anew->IsOpen());
 }
 
+// As an application does that reads something there whenever it hears of a change.
+TEST_F(DBSessionTest, WhoeverOpensAFileMayOpenAndCloseItMeanwhile) {
+  struct : DBSession {
+    using DBSession::DBSession;
+    DBError FinishFileUserObject(DBFileUser& opened, bool isNew) override {
+      for (int i = 0; i < 2; ++i) {
+        std::shared_ptr<DBFileUser> again;
+        EXPECT_EQ(OpenFileUser(again, opened.GetUniversalPath()), 0);
+        EXPECT_EQ(again.get(), &opened);
+        EXPECT_EQ(CloseFileUser(again), kErrorInUse);
+        EXPECT_FALSE(again);
+      }
+      return DBSession::FinishFileUserObject(opened, isNew);
+    }
+  } reader;
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  ASSERT_EQ(reader.OpenFileUser(file, engine.GetPath()), 0);
+  EXPECT_TRUE(file->IsValid());
+  EXPECT_EQ(reader.CloseFileUser(file), 0);
+}
+
 TEST_F(DBSessionTest, AFileOpensAgainAfterItsApplicationThrewMeanwhile) {
   ASSERT_EQ(session.CloseFileUser(file), 0);
   struct : DBSession {

@@ -24,6 +24,7 @@
 #include "vaultine/locks/DBLockMgr.h"
 #include "vaultine/sessions/DBSideThread.h"
 #include "vaultine/sessions/Hibernation.h"
+#include "vaultine/sessions/Opening.h"
 #include "vaultine/sessions/PassPhraseQuestions.h"
 #include "vaultine/sessions/SessionFolders.h"
 #include "vaultine/sessions/UsageRecords.h"
@@ -232,6 +233,10 @@ DBError DBSession::CloseFileUser(std::shared_ptr<DBFileUser>& fileUser) {
   // A session that has ended has closed it.
   if (fileUser && (!fileUser->HasSession() || fileUser->IsOfParent())) fileUser.reset();
   if (!fileUser) return 0;
+  if (Opening::Making::Is(*fileUser)) {  // by whoever opens it just now, and gets it after this
+    fileUser.reset();
+    return kErrorInUse;
+  }
   MemoryReserve const reserve;  // the file would stay open, and nobody could close it
   if (mHibernation) std::erase(mHibernation->restored, fileUser);
   auto const result = std::make_shared<DBError>();

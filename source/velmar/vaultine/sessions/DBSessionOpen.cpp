@@ -823,6 +823,7 @@ DBError DBSession::MakeFileUser(std::shared_ptr<DBFileUser>& outFileUser, DBFile
   mFileUsers.Add(fileUser);
   opening.list.Release();
 
+  Opening::Making const making(*fileUser);
   fileUser->mAuthStatus = 1;
   fileUser->mTimeLastAuthenticated = DateTime::Now();
   fileUser->mOpeningFlags = flags;

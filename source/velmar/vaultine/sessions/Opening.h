@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "DBAuthenticationInfo.h"
@@ -36,6 +37,26 @@ struct DBSession::Opening {
                             DBAuthenticationInfo const& credentials, MutexHolder<LongWaitMutex>& session,
                             FileUsers* reached = nullptr);
   static constexpr int kLogsInAgain = 2;  // its AuthStatus meanwhile
+
+  // As long as this thread makes it. The application hears of others' changes meanwhile, and may open and close the file there.
+  class Making {
+  public:
+    explicit Making(DBFileUser const& fileUser) noexcept
+        : mFileUser(&fileUser), mOuter(std::exchange(sInner, this)) {}
+    ~Making() { sInner = mOuter; }
+    Making(Making const&) = delete;
+    Making& operator=(Making const&) = delete;
+    static bool Is(DBFileUser const& fileUser) noexcept {
+      Making const* one = sInner;
+      while (one && one->mFileUser != &fileUser) one = one->mOuter;
+      return one != nullptr;
+    }
+
+  private:
+    static inline constinit thread_local Making const* sInner = nullptr;
+    DBFileUser const* const mFileUser;
+    Making const* const mOuter;
+  };
 
   // Who uses a file that somebody else shares is announced to the application.
   static bool IsAnnounced(DBFileUser const& fileUser) {
