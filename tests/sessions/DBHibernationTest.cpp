@@ -17,8 +17,12 @@
 #include "DBFileReference.h"
 #include "DBPrivilegeExtensions.h"
 #include "DBPrivileges.h"
+#include "DBTaskKind.h"
 #include "HBStreams.h"
 #include "support/ApplicationInfo.h"
+#include "support/LockOrder.h"
+#include "support/Task.h"
+#include "support/Thread.h"
 
 namespace Velmar {
 namespace {
@@ -188,6 +192,30 @@ TEST_F(DBHibernationTest, FilesAreWhatTheyWere) {
     for (std::shared_ptr<DBFileUser> const& open : after.GetFileUserListCopy())
       EXPECT_EQ(open->IsReadOnly(), open->GetUniversalPath() == backup);
   }
+}
+
+// Whoever is shown how far it is may change a record, and waits for others who need the file.
+TEST_F(DBHibernationTest, NobodyIsKeptFromTheFileWhileSomebodyIsShownTheSaving) {
+  struct : TaskHandler {
+    void Begin(Task& task) override {
+      hasFreed = hasFreed || task.GetKind() == kFreeingPages;
+      keepsFile = keepsFile || LockOrder::HasFile();
+    }
+    bool hasFreed = false;
+    bool keepsFile = false;
+  } window;
+  DBSession before(DBAuthenticationInfo(u"Ann", u"rose"));
+  ASSERT_EQ(before.OpenFileUser(file, engine.GetPath()), 0);
+  AddOrder(longText, u"1", u"1");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(2));
+  ASSERT_TRUE(order.Delete(transaction) == 0 && transaction.Commit() == 0);
+  Thread::CurrentThread()->SetTaskHandler(&window);
+  EXPECT_EQ(before.SaveForHibernation(), 0);
+  Thread::CurrentThread()->SetTaskHandler(nullptr);
+  EXPECT_TRUE(window.hasFreed);
+  EXPECT_FALSE(window.keepsFile);
+  file.reset();
 }
 
 TEST_F(DBHibernationTest, ASessionOutlivesEachReadThatFails) {

@@ -327,6 +327,8 @@ private:
   Error AskForPassPhrase(unistringSecure& passPhrase, bool& remember);
   void ForgetPassPhrase();
   Error VerifyAtOpen(Permission permission);
+  Error RemoveFreeBlocksBeforePause();
+  Error PauseNow();
   bool HasNoPages() const;
   bool HasFirstPage() const;
   Error TakeOverRemains();

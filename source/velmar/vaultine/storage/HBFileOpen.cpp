@@ -391,9 +391,10 @@ Error HBFile::PrepareForHibernation() {
     Error const error = Flush();
     return error == kErrorRetry ? Error(0) : error;  // its journal has all of it
   }
+  if (Error const error = RemoveFreeBlocksBeforePause(); error != 0) return error;
   HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   bool const isOthers = mPaused;  // since this waited
-  Error const error = isOthers ? Error(0) : Pause();
+  Error const error = isOthers ? Error(0) : PauseNow();
   if (error == 0 && !isOthers) mPaused = mIsAtRest = false;  // nobody has changed anything
   WriterRelease();
   return error;
@@ -519,10 +520,17 @@ Error HBFile::RecoverFile(HBFile* source, HBFile* destination, HBFile* temporary
 
 Error HBFile::Pause() {
   if (mType != kCurrentFormat || !IsOpen()) return WhyClosed();
-  // This may take long, and asks whether to go on: meanwhile others use the file.
-  if (mFirstWriteDone || HasChangedPages()) {
-    if (Error const error = RemoveFreeBlocks(); error != 0) return error;
-  }
+  Error const error = RemoveFreeBlocksBeforePause();
+  return error != 0 ? error : PauseNow();
+}
+
+// This may take long, and asks whether to go on: meanwhile others use the file.
+Error HBFile::RemoveFreeBlocksBeforePause() {
+  return mFirstWriteDone || HasChangedPages() ? RemoveFreeBlocks() : Error();
+}
+
+Error HBFile::PauseNow() {
+  if (!IsOpen()) return WhyClosed();
   // What somebody changed, or brought to the log, between the last page that is written and the mark would be lost.
   HBEngine::sEngine->GetCacheMgr()->GrabWithoutJointChanges(*this);
   Error error = IsReadOnly() ? Error() : HBEngine::sEngine->GetCacheMgr()->FlushFile(this, kFlushLocked);
