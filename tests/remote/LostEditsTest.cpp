@@ -7,6 +7,7 @@
 #include "DBRidList.h"
 #include "DBValueList.h"
 #include "SharedShop.h"
+#include "support/LockOrder.h"
 #include "support/Thread.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/locks/DBLockMgr.h"
@@ -357,6 +358,8 @@ constexpr int kReadPlace = 90;
 constexpr int kCompareRecords = 89;
 constexpr int kReadRows = 92;
 
+constexpr int kEdit = -1;  // to lock, to store or to unlock what somebody edits
+
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
 struct LosingRules final : RCCallRules {
   bool MayPerform(RCTransaction const& call) override {
@@ -370,7 +373,9 @@ struct LosingRules final : RCCallRules {
   }
   void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
     usual.PerformAs(call, perform);
-    if (call.GetOpCode() == opCode && --calls == 0) std::thread(lose).join();
+    int const made = call.GetOpCode();
+    bool const isOfEdit = made == 60 || made == 61 || made == 62 || made == 86;
+    if ((made == opCode || (opCode == kEdit && isOfEdit)) && --calls == 0) std::thread(lose).join();
   }
   void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
   void LoseAfter(int call, int count) {
@@ -459,6 +464,38 @@ TEST_F(LostEditsTest, WhoWaitsForNewsMayCloseTheFile) {
   closing.ClosesDuring([this] { eve->GetHost()->TakeNews(); });
   EXPECT_TRUE(closing.isAsked);
   EXPECT_FALSE(eve->IsOpen());
+}
+
+// Her host takes long over one call after the other by which she edits something, and her application is asked meanwhile. How often she has
+// edited it by then.
+int AskAmidEachCall(std::function<void(int)> const& edit, std::function<void()> const& asked) {
+  static LosingRules rules;
+  Closing closing;
+  closing.close = asked;
+  std::atomic<bool> isStored{false};
+  rules.lose = [&] { WaitFor([&] { return closing.isAsked || isStored; }); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  int call = 0;
+  do {
+    SCOPED_TRACE(++call);
+    closing.isAsked = isStored = false;
+    rules.LoseAfter(kEdit, call);
+    closing.ClosesDuring([&] {
+      edit(call);
+      isStored = true;
+    });
+  } while (closing.isAsked);
+  rules.LoseAfter(0, 0);
+  return call;
+}
+
+// Others may need it, and so may she.
+TEST_F(LostEditsTest, WhoWaitsForTheirHostKeepsNobodyFromTheFile) {
+  auto const add = [this](int number) {
+    unistring const name = unistring::FromASCII(std::to_string(number));
+    AddTo(eve->GetValueListCatalog(), DBValueList(*eve, KUnknown), name);
+  };
+  EXPECT_GT(AskAmidEachCall(add, [] { EXPECT_FALSE(LockOrder::HasFile()); }), 5);
 }
 
 // Tom asks by her login, and goes on with the file.

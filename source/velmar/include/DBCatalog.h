@@ -143,7 +143,7 @@ private:
   HBPosition GetMemberRoot(HBAbstractKey const& key) const;  // where a member lies that is not open
   void Close();
   DBError CheckName(DBCatalogMember const& member) const;
-  // Around a member's commit or deletion. The first opens the data of a catalog that is not open.
+  // Around a member's commit or deletion. The first opens the data of a catalog that is not open, and LetGo(true) ends that afterwards.
   DBError BeginUpdate(DBCatalogMember& member, bool deleting, bool& wasOpen);
   DBError EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen);
   void AdjustMemberCount(std::int32_t delta);

@@ -515,7 +515,7 @@ DBError DBCatalog::BeginUpdate(DBCatalogMember& member, bool deleting, bool& was
 DBError DBCatalog::EndUpdate(DBCatalogMember& member, bool deleting, bool wasOpen) {
   mIsDirty = true;
   UpdateCatalog(member, deleting);
-  return wasOpen ? DBError() : Store(true);
+  return wasOpen ? DBError() : PutInPlace(true);
 }
 
 // --- Flags and the usual order -----------------------------------------------------------------------------

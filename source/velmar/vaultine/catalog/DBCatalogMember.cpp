@@ -1,7 +1,6 @@
 #include "DBCatalogMember.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "DBCatalog.h"
 #include "DBFileUser.h"
@@ -254,12 +253,6 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (error != 0) return error;
   if (mLock && mLock->GetLock())
     error = mLock->Upgrade(GetFileUser().GetMainFile(), GetPatience(GetFileUser()));
-  // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there.
-  std::optional<DBLock> data;
-  if (error == 0 && !wasOpen && mode == kAccessNormal && GetFileUser().IsRemote()) {
-    data = *mCatalog->GetLock()->GetLock();
-    error = data->Lock(kNoTimeLimit);
-  }
   if (error != 0) return error;
   // What was changed there in place is told by it, too.
   bool const isInFile = WorksInFile() && !mInCatalogLock;
@@ -279,8 +272,10 @@ DBError DBCatalogMember::Store(bool deleting) {
     }
     if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
   }
-  if (data) static_cast<void>(data->Unlock(0));
   if (error != 0) return error;
+  // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there. And while he is
+  // asked for it, so is the application, which must not have the file's lock in its hands.
+  if (!wasOpen) mCatalog->LetGo(true);
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);
     static_cast<void>(mLock->Unlock(2, &user));  // it is stored, whoever has the lock
