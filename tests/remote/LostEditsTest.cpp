@@ -466,9 +466,9 @@ TEST_F(LostEditsTest, WhoWaitsForNewsMayCloseTheFile) {
   EXPECT_FALSE(eve->IsOpen());
 }
 
-// Her host takes long over one call after the other by which she edits something, and her application is asked meanwhile. How often she has
-// edited it by then.
-int AskAmidEachCall(std::function<void(int)> const& edit, std::function<void()> const& asked) {
+// Her host takes long over one call after the other by which she does something, and her application is asked meanwhile. How often she has
+// done it by then.
+int AskAmidEachCall(int opCode, std::function<void(int)> const& work, std::function<void()> const& asked) {
   static LosingRules rules;
   Closing closing;
   closing.close = asked;
@@ -479,9 +479,9 @@ int AskAmidEachCall(std::function<void(int)> const& edit, std::function<void()> 
   do {
     SCOPED_TRACE(++call);
     closing.isAsked = isStored = false;
-    rules.LoseAfter(kEdit, call);
+    rules.LoseAfter(opCode, call);
     closing.ClosesDuring([&] {
-      edit(call);
+      work(call);
       isStored = true;
     });
   } while (closing.isAsked);
@@ -495,7 +495,28 @@ TEST_F(LostEditsTest, WhoWaitsForTheirHostKeepsNobodyFromTheFile) {
     unistring const name = unistring::FromASCII(std::to_string(number));
     AddTo(eve->GetValueListCatalog(), DBValueList(*eve, KUnknown), name);
   };
-  EXPECT_GT(AskAmidEachCall(add, [] { EXPECT_FALSE(LockOrder::HasFile()); }), 5);
+  auto const hasFile = [] { EXPECT_FALSE(LockOrder::HasFile()); };
+  EXPECT_GT(AskAmidEachCall(kEdit, add, hasFile), 5);
+}
+
+// Each table has its global values, which windows show, and so may what she draws while the first of them comes.
+TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
+  AddFields({{u"Rate", kDataText, DBField::kGlobal}});
+  {
+    DBTransaction changes;
+    DBRecordCursor order(*file, orders);
+    ASSERT_EQ(Put(order, changes, u"Rate", u"7"), 0);
+    ASSERT_EQ(file->GetTableProxy(orders).UploadGlobalRecord(), 0);
+  }
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  auto const read = [&] { return Get(DBRecordCursor(*eve, orders), u"Rate"); };
+  auto const readFirst = [&](int) {
+    EXPECT_EQ(hers.CloseFileUser(eve), 0);
+    EXPECT_EQ(hers.OpenFileUser(eve, path), 0);
+    EXPECT_EQ(read(), "7");
+  };
+  auto const readAgain = [&] { EXPECT_EQ(eve ? read() : "7", "7"); };
+  EXPECT_GT(AskAmidEachCall(kReadPlace, readFirst, readAgain), 3);
 }
 
 // Tom asks by her login, and goes on with the file.

@@ -125,7 +125,7 @@ TEST_F(DBSchemaThreadsTest, ATableGoesWhileItsGlobalValuesAreRead) {
   struct Store : DBContainerStore {
     explicit Store(DBFileUser& user) : user(user) { Install(this); }
     ~Store() override { Install(nullptr); }
-    bool HoldGlobals(DBFileUser const&, HBSerialKey<5> const& table, Globals&) override {
+    bool HoldGlobals(DBFileUser const&, HBFile*, HBSerialKey<5> const& table, Globals&) override {
       isReading = true;
       isReading.notify_all();
       isDeleting.wait(false);

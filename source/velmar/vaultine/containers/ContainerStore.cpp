@@ -227,10 +227,11 @@ void ContainerStore::CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> con
   }
 }
 
-bool ContainerStore::HoldGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table, Globals& held) {
+bool ContainerStore::HoldGlobals(DBFileUser const& fileUser, HBFile* values, HBSerialKey<5> const& table,
+                                 Globals& held) {
   bool isWhole = true;
   held.clear();
-  for (auto const& [key, entry] : ReadGlobals(fileUser, fileUser.GetTempFile(), table))
+  for (auto const& [key, entry] : ReadGlobals(fileUser, values, table))
     isWhole = (held[key] = Hold(fileUser, table, entry)) && isWhole;
   return isWhole;
 }

@@ -24,7 +24,8 @@ public:
   void SweepLast(DBFileUser const& fileUser) override;
   void ReleaseAll(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
   void CountGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) override;
-  bool HoldGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table, Globals& held) override;
+  bool HoldGlobals(DBFileUser const& fileUser, HBFile* values, HBSerialKey<5> const& table,
+                   Globals& held) override;
   void SettleCopy(HBFile& copy) override;
   bool Recover(DBFileUser const& fileUser, HBSerialKey<5> const& table, Counts const& found,
                RecoverInfo& info) override;

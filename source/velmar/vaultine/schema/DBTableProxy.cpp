@@ -493,12 +493,30 @@ void DBTableProxy::FollowGlobalFields() {
   mGlobalRecordIsDirty = wasDirty;
 }
 
+// What a host has of them, with their pictures. While that comes the application is asked, and may read them, too: so it comes before anybody
+// locks them.
+static DBContainerStore::Globals BringGlobals(DBFileUser const& fileUser, HBSerialKey<5> const& table) {
+  DBContainerStore::Globals held;
+  HBKey<15> path(table);
+  path.Append(KGlobal);
+  if (fileUser.IsRemote() && HBPosition().GetAnchor(fileUser.GetMainFile(), path))
+    static_cast<void>(DBContainerStore::Get().HoldGlobals(fileUser, fileUser.GetMainFile(), table, held));
+  return held;
+}
+
 DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
   if (!mFileUser.HasFile()) return mFileUser.WhyClosed();
   if (mTable == KUnknown) return kErrorNoTable;
   FollowGlobalFields();
-  std::lock_guard const lock(mLoadMutex);
-  if (!mGlobalRow.IsAssociated() || !mGlobalRow.IsValid(false)) {
+  DBContainerStore::Globals come;
+  std::unique_lock lock(mLoadMutex);
+  auto const isHere = [this] { return mGlobalRow.IsAssociated() && mGlobalRow.IsValid(false); };
+  if (!isHere()) {
+    lock.unlock();
+    come = BringGlobals(mFileUser, mTable);
+    lock.lock();
+  }
+  if (!isHere()) {
     HBKey<15> path(mTable);
     path.Append(KGlobal);
     HBFile* const tempFile = mFileUser.GetTempFile();
@@ -512,7 +530,7 @@ DBError DBTableProxy::GetGlobalRowPos(HBPosition& position) {
             HBPosition(tempFile, KNull).Delete(path);  // else the next one takes what has come for all
             return mFileUser.IsOpen() ? DBError(kErrorReadWrite) : mFileUser.WhyClosed();
           }
-          if (DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers)) break;
+          if (DBContainerStore::Get().HoldGlobals(mFileUser, tempFile, mTable, mGlobalContainers)) break;
         }
       }
       if (!mFileUser.IsOpen()) return mFileUser.WhyClosed();  // either of its files may have some
@@ -550,7 +568,8 @@ void DBTableProxy::RenewGlobalRecord() {
   HBPosition own(mFileUser.GetTempFile(), KNull);
   // In their place, where somebody may be reading them. Half of them would be taken for all.
   if (!own.CopyFrom(HBPosition(mFileUser.GetMainFile(), KNull), path, 0, nullptr)) own.Delete(path);
-  static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mTable, mGlobalContainers));
+  static_cast<void>(
+      DBContainerStore::Get().HoldGlobals(mFileUser, mFileUser.GetTempFile(), mTable, mGlobalContainers));
   ++mGlobalsCount;
 }
 
@@ -631,6 +650,8 @@ std::set<HBKey<10>> DBTableProxy::TakeGlobals(std::set<HBKey<10>> const& except)
   here.LookAt(nodes[0]);
   there.LookAt(nodes[1]);
   std::set<HBKey<10>> values = FindDifferent(here, there);
+  DBContainerStore::Globals const come =
+      values.empty() ? DBContainerStore::Globals() : BringGlobals(mFileUser, mTable);
   std::vector<HBSerialKey<5>> changed;
   {
     std::lock_guard const lock(mLoadMutex);
@@ -644,7 +665,7 @@ std::set<HBKey<10>> DBTableProxy::TakeGlobals(std::set<HBKey<10>> const& except)
       changed.push_back(DBFieldSpec(value).GetFieldKey());
     }
     DBContainerStore::Globals held;
-    static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mTable, held));
+    static_cast<void>(DBContainerStore::Get().HoldGlobals(mFileUser, mFileUser.GetTempFile(), mTable, held));
     for (HBKey<10> const& value : values) mGlobalContainers[value] = held[value];
     ++mGlobalsCount;
   }

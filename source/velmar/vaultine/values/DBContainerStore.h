@@ -88,11 +88,11 @@ public:
   virtual void ReleaseAll(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
   // The values that a table has only once go from the temporary file into the database, in the midst of that change.
   virtual void CountGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/) {}
-  // What these refer to in the temporary file of the file user, which no record counts for him. False when something has
-  // gone since they were copied there.
+  // What the file user's own ones refer to, which no record counts for him: in his temporary file, or still in the database. False when
+  // something has gone since they were copied there.
   using Globals = std::map<HBKey<10>, std::shared_ptr<DBStoredContainer>>;
-  virtual bool HoldGlobals(DBFileUser const& /*fileUser*/, HBSerialKey<5> const& /*table*/,
-                           Globals& /*held*/) {
+  virtual bool HoldGlobals(DBFileUser const& /*fileUser*/, HBFile* /*values*/,
+                           HBSerialKey<5> const& /*table*/, Globals& /*held*/) {
     return true;
   }
 
