@@ -499,6 +499,37 @@ TEST_F(LostEditsTest, WhoWaitsForTheirHostKeepsNobodyFromTheFile) {
   EXPECT_GT(AskAmidEachCall(kEdit, add, hasFile), 5);
 }
 
+// What she adds amid that is there, or she is told that it isn't.
+TEST_F(LostEditsTest, NothingIsAddedToWhatNobodyStores) {
+  DBValueListCatalog& lists = eve->GetValueListCatalog();
+  std::vector<unistring> added;
+  auto const add = [&](char const* what) -> DBError {
+    unistring const name = unistring::FromASCII(what + std::to_string(added.size()));
+    DBValueList list(lists, KUnknown);
+    DBError error = list.Create();
+    if (error == 0) error = list.SetName(name);
+    if (error == 0) error = list.Commit();
+    if (error == 0) added.push_back(name);
+    return error;
+  };
+  int refused = 0;
+  auto const addAmidThat = [&] {
+    DBError const error = add("Other");
+    EXPECT_TRUE(error == 0 || error == kErrorLockConflict) << error.GetCode();
+    refused += error != 0;
+    lists.Abort();  // she has nothing open there
+  };
+  AskAmidEachCall(
+      kEdit, [&](int) { EXPECT_EQ(add("Own"), 0); }, addAmidThat);
+  EXPECT_GT(refused, 0);
+  file->FollowSchema();
+  for (unistring const& name : added) {
+    HBSerialKey<7> key;
+    ASSERT_TRUE(file->GetValueListCatalog().GetKeyByName(name, key, true)) << name.ToUTF8();
+    EXPECT_EQ(DBValueList(*file, key).GetName(), name);
+  }
+}
+
 // Each table has its global values, which windows show, and so may what she draws while the first of them comes.
 TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
   AddFields({{u"Rate", kDataText, DBField::kGlobal}});

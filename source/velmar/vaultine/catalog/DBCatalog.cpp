@@ -86,6 +86,7 @@ void DBCatalog::ClearCachedData(HBAbstractKey const& key, DBCatalogMember const*
 // --- Opening and committing --------------------------------------------------------------------------------
 
 DBError DBCatalog::Open(bool force) {
+  if (PassingEdit::IsAround(*this)) return kErrorLockConflict;
   if (IsOpen()) return 0;
   if (!force) {
     if (IsCheckedOut()) return kErrorCheckedOut;
@@ -136,7 +137,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
 }
 
 DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
-  if (!IsOpen()) return 0;
+  if (!IsOpen() || PassingEdit::IsAround(*this)) return 0;
   DBError error = MayStore(nullptr, false);
   if (error == 0) error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted();
@@ -347,7 +348,7 @@ void DBCatalog::Close() {
 }
 
 void DBCatalog::Abort() {
-  if (!IsOpen()) return;
+  if (!IsOpen() || PassingEdit::IsAround(*this)) return;
   DoAbortProcessing();
   Close();
   ClearCachedData();
@@ -400,6 +401,7 @@ static DBError StoreLastKey(DBCatalog const& catalog, DBBundleLock const& lock, 
 }
 
 DBError DBCatalog::GenerateMemberKey(HBAbstractKey& key) {
+  if (PassingEdit::IsAround(*this)) return kErrorLockConflict;
   PassingEdit const edit(*this);
   bool const wasOpen = IsOpen();
   if (!wasOpen) {

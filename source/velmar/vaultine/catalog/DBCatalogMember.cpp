@@ -1,6 +1,7 @@
 #include "DBCatalogMember.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBCatalog.h"
 #include "DBFileUser.h"
@@ -88,6 +89,7 @@ void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoad
 // --- Opening and committing --------------------------------------------------------------------------------
 
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
+  if (PassingEdit::IsAround(*mCatalog)) return kErrorLockConflict;
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
   if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) {
     GetFileUser().FollowSchema();  // somebody may have checked it in since
@@ -240,6 +242,7 @@ void DBCatalogMember::PutInPlace(bool deleting) {
 // it.
 DBError DBCatalogMember::Store(bool deleting) {
   if (HasLostCopies()) return kErrorReadWrite;
+  if (PassingEdit::IsAround(*mCatalog)) return kErrorLockConflict;
   if (mLock && mLock->IsLost(GetFileUser()))
     return kErrorHostLost;                           // or the next host would lock it for nothing
   if (!deleting && !Exists()) return kErrorMissing;  // nothing would take the place of what is stored
@@ -247,7 +250,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (!mIsNew && !deleting && WorksInFile()) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
   // first.
-  PassingEdit const edit(*mCatalog);
+  std::optional<PassingEdit> edit(std::in_place, *mCatalog);
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error != 0) return error;
@@ -276,6 +279,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there. And while he is
   // asked for it, so is the application, which must not have the file's lock in its hands.
   if (!wasOpen) mCatalog->LetGo(true);
+  edit.reset();
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);
     static_cast<void>(mLock->Unlock(2, &user));  // it is stored, whoever has the lock

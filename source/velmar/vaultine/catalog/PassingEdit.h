@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "DBCatalog.h"
+#include "DBFileUser.h"
+#include "support/Application.h"
 #include "support/MemoryReserve.h"
 
 namespace Velmar {
@@ -11,17 +13,35 @@ namespace Velmar {
 // doesn't stay open, however it ends: the next change would count as a part of an edit that nobody commits.
 class PassingEdit {
 public:
-  explicit PassingEdit(DBCatalog& catalog) noexcept : mCatalog(catalog), mWasOpen(catalog.IsOpen()) {}
+  explicit PassingEdit(DBCatalog& catalog) noexcept
+      : mCatalog(catalog), mWasOpen(catalog.IsOpen()), mOuter(std::exchange(sInner, this)) {}
   ~PassingEdit() {
+    sInner = mOuter;
     MemoryReserve const reserve;  // it may have failed for want of it
     if (!mWasOpen) mCatalog.Abort();
   }
   PassingEdit(PassingEdit const&) = delete;
   PassingEdit& operator=(PassingEdit const&) = delete;
+  // Whether a host is asked for something in the midst of one, and the application meanwhile. What that changed in the same catalog would be
+  // a part of it that nobody stores, or wait for its end.
+  static bool IsAround(DBCatalog const& catalog) noexcept {
+    PassingEdit const* one = sInner;
+    while (one && !one->KeepsOff(catalog)) one = one->mOuter;
+    return one != nullptr;
+  }
 
 private:
+  bool KeepsOff(DBCatalog const& catalog) const noexcept {
+    return mTurn < ApplicationsTurn::GetDepth() && !mWasOpen &&
+           mCatalog.GetCatalogKeyPath() == catalog.GetCatalogKeyPath() &&
+           mCatalog.GetFileUser().GetMainFile() == catalog.GetFileUser().GetMainFile();
+  }
+
+  static inline thread_local PassingEdit const* sInner = nullptr;
   DBCatalog& mCatalog;
   bool const mWasOpen;
+  int const mTurn = ApplicationsTurn::GetDepth();
+  PassingEdit const* const mOuter;
 };
 
 // Opens a catalog for a guest who has locked it himself, to put in place what he has changed there. Nobody comes in between, and when
