@@ -358,6 +358,7 @@ constexpr int kReadPlace = 90;
 constexpr int kCompareRecords = 89;
 constexpr int kReadRows = 92;
 
+constexpr int kUnlock = 62;
 constexpr int kEdit = -1;  // to lock, to store or to unlock what somebody edits
 
 // Her host does all that it is asked for, and `lose` once it has done one of these calls and not answered yet.
@@ -495,8 +496,17 @@ TEST_F(LostEditsTest, WhoWaitsForTheirHostKeepsNobodyFromTheFile) {
     unistring const name = unistring::FromASCII(std::to_string(number));
     AddTo(eve->GetValueListCatalog(), DBValueList(*eve, KUnknown), name);
   };
+  auto const deleteTable = [this](int) {
+    HBSerialKey<5> const notes = AddTable(u"Notes");
+    eve->GetHost()->TakeNews();
+    DBSchema schema(*eve);
+    ASSERT_EQ(schema.GetTableCatalog().Open(), 0);
+    EXPECT_EQ(DBTable(schema.GetTableCatalog(), notes).Delete(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+  };
   auto const hasFile = [] { EXPECT_FALSE(LockOrder::HasFile()); };
   EXPECT_GT(AskAmidEachCall(kEdit, add, hasFile), 5);
+  EXPECT_GT(AskAmidEachCall(kUnlock, deleteTable, hasFile), 3);
 }
 
 // What she adds amid that is there, or she is told that it isn't.

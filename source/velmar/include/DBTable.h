@@ -84,7 +84,7 @@ public:
   bool HasAccessToMember(HBAbstractKey const& key) const override;
   DBError Validate(InteractiveErrorHandler* handler) override;
   DBError Commit(bool abortOnError = true, InteractiveErrorHandler* handler = nullptr) override;
-  // The last step of a commit that deletes tables: their data go, and others may work again.
+  // The last steps of a commit that deletes tables: their data go, and once the file is free for others they may work again (false).
   void FinishDeletion(bool committed);
   void HoldDeletedLists();  // until then; before the file is locked for it
   // What lies under the key of a table that the catalog has no more.

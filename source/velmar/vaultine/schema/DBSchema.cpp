@@ -181,6 +181,7 @@ DBError DBSchema::PutInPlace(Edit& edit) {
   if (error == 0) mTables->FinishDeletion(true);
   edit.isStored = error == 0;
   if (DBError const closed = change.End(error.GetCode()); error == 0) error = closed;
+  mTables->FinishDeletion(false);
   return error == 0 && file ? DBError(HardenChanges(*file)) : error;
 }
 

@@ -291,10 +291,10 @@ void DBTableCatalog::FinishDeletion(bool committed) {
   for (auto const& [key, lock] : mDeleted) {
     if (committed) DeleteData(fileUser, HBSerialKey<5>(key));
     if (mHoldsDeletedLists) fileUser.GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Release();
-    static_cast<void>(lock->Unlock(0));
   }
-  mDeleted.clear();
   mHoldsDeletedLists = false;
+  if (committed) return;  // a host is asked to unlock them, and so is the application, which may need the file
+  for (auto const& [key, lock] : std::exchange(mDeleted, {})) static_cast<void>(lock->Unlock(0));
 }
 
 }  // namespace Velmar
