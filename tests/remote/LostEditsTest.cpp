@@ -358,6 +358,7 @@ constexpr int kReadPlace = 90;
 constexpr int kCompareRecords = 89;
 constexpr int kReadRows = 92;
 
+constexpr int kOpenFile = 78;
 constexpr int kUnlock = 62;
 constexpr int kEdit = -1;  // to lock, to store or to unlock what somebody edits
 
@@ -558,6 +559,36 @@ TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
   };
   auto const readAgain = [&] { EXPECT_EQ(eve ? read() : "7", "7"); };
   EXPECT_GT(AskAmidEachCall(kReadPlace, readFirst, readAgain), 3);
+}
+
+// A file that comes back may be closed meanwhile, or opened anew.
+TEST_F(LostEditsTest, WhatIsClosedWhileItComesBackStaysClosed) {
+  static LosingRules rules;
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  for (bool const opensAnew : {false, true}) {
+    SCOPED_TRACE(opensAnew);
+    std::shared_ptr<DBFileUser> anew;
+    Closing closing;
+    closing.close = [&] {
+      if (opensAnew) {
+        eve->Disconnect({}, true);
+        EXPECT_EQ(hers.OpenFileUser(anew, path), 0);
+      } else {
+        EXPECT_EQ(hers.CloseFileUser(eve), kErrorInUse);
+      }
+    };
+    rules.lose = [&] { WaitFor([&] { return closing.isAsked.load(); }); };
+    RCNetworkStack::Get().SetCallRules(&rules);
+    RCConnectionPtr(eve->GetMainFile()->GetConnection())->Disconnect();
+    rules.LoseAfter(kOpenFile, 1);
+    closing.ClosesDuring([&] { EXPECT_EQ(hers.ReconnectFile(*eve), 100); });
+    EXPECT_TRUE(closing.isAsked);
+    EXPECT_TRUE(!eve || !eve->IsOpen());
+    eve = nullptr;
+    EXPECT_EQ(anew ? DBError() : hers.OpenFileUser(anew, path), 0);
+    EXPECT_EQ(GetOrders(*anew), GetOrders(*file));
+    eve = std::move(anew);
+  }
 }
 
 // Tom asks by her login, and goes on with the file.

@@ -345,6 +345,23 @@ void DBHostedFile::EndFormerLogin(std::uint32_t session) {
   RCLogout::Call(mConnection, session, mRemoteSerial);
 }
 
+// Once this copy was lost the session may have opened the file with another one, also while its application was asked amid the reconnection. Its
+// login belongs to that one.
+bool DBHostedFile::IsOpenAnew(std::uint32_t session) {
+  std::lock_guard const lock(sHostedMutex);
+  bool const isThere = std::any_of(sHosted.begin(), sHosted.end(), [&](DBHostedFile* other) {
+    if (other == this || other->mRemoteSerial != mRemoteSerial ||
+        other->mConnection.get() != mConnection.get() || other->GetLossReason() != 0)
+      return false;
+    std::lock_guard const others(other->mMutex);
+    return other->mLogins.contains(session);
+  });
+  if (!isThere) return false;
+  std::lock_guard const logins(mMutex);
+  mLogins.erase(session);
+  return true;
+}
+
 // By whose logins this thread waits for answers. The application is asked meanwhile, and may close the file: nobody would end that wait.
 static thread_local std::multiset<std::pair<DBHostedFile const*, std::uint32_t>> tReading;
 
@@ -403,7 +420,7 @@ DBHostedFile::Reader::~Reader() {
     mFile.mHasRead.notify_all();
     hasLeft = !mFile.mReading.contains(mSession) && mFile.mLeaving.erase(mSession) != 0;
   }
-  if (hasLeft) {
+  if (hasLeft && !mFile.IsOpenAnew(mSession)) {
     MemoryReserve const reserve;
     RCLogout::Call(mFile.mConnection, mSession, mFile.mRemoteSerial);
   }
@@ -456,6 +473,10 @@ DBError DBHostedFile::LoginAll(DBSession const& caller, FileUsers& users) {
   for (std::shared_ptr<DBFileUser> const& fileUser : users) {
     // Nobody works with what has outlasted its session. Who is just logging in does so himself.
     if (!fileUser->HasSession() || fileUser->AuthStatus() == 1 || IsReplaced(*fileUser, users)) continue;
+    if (IsOpenAnew(fileUser->GetSessionID())) {
+      if (isCaller(fileUser)) return kErrorFileClosed;
+      continue;
+    }
     bool const isRefused = std::any_of(refused.begin(), refused.end(), [&](DBFileUser const* other) {
       return other->GetUserNameW().CaseInsensitiveEqual(fileUser->GetUserNameW()) &&
              other->GetUpdatedPassword() == fileUser->GetUpdatedPassword();
@@ -486,6 +507,7 @@ DBError DBHostedFile::LoginLater(DBSession const& session) {
     std::lock_guard const lock(mMutex);
     mLogins.erase(id);
   }
+  if (IsOpenAnew(id)) return kErrorFileClosed;
   FileUsers const users = GetFileUsers();
   for (std::shared_ptr<DBFileUser> const& fileUser : users) {
     if (fileUser->GetSessionID() != id || IsReplaced(*fileUser, users)) continue;
@@ -560,6 +582,7 @@ DBError DBHostedFile::Reconnect(DBSession& session, unistring const& standby) {
   // What it has committed last may be lost, and then the counts of changes tell nothing.
   bool const isSameOpening = mIncarnation == incarnation;
   if (error == 0) error = DBError(mCopy.CompareWithHost(isSameOpening, isSameOpening ? nullptr : findLast));
+  if (error == 0 && IsOpenAnew(session.GetSessionID())) error = kErrorFileClosed;
   if (error == 0) {
     GetValueListCache().Clear();  // an older copy of the file may have counted as many edits of a list
     mOpenings = openings;

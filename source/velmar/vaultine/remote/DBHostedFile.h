@@ -112,6 +112,7 @@ private:
   DBError LoginAgain(DBFileUser& fileUser);
   DBError LoginLater(DBSession const& session);
   void EndFormerLogin(std::uint32_t session);
+  bool IsOpenAnew(std::uint32_t session);
   // A session that has logged in, for a call that is made for all of them: it doesn't log out meanwhile. What comes along with the
   // answer is followed after that, since it may have to wait for somebody who edits, and he for the end of a login.
   class Reader {

@@ -37,10 +37,14 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
   // An application may have a window on it for longer than its session lasts, and that one would be asked for all that follows.
   if (!host || !fileUser.HasSession() || &fileUser.GetSession() != this) return kErrorFileClosed;
   // The session's login may be somebody else's by now, who has opened the file since. That one lets nobody in again.
-  std::shared_ptr<DBFileUser> const now = fileUser.GetMainFile()->GetFileUserBySession(this);
-  if (now && now.get() != &fileUser &&
+  if (std::shared_ptr<DBFileUser> const now = fileUser.GetMainFile()->GetFileUserBySession(this);
+      now && now.get() != &fileUser &&
       !Opening::IsSamePerson(*now, fileUser.mLoginName, fileUser.GetUserAccountKey()))
     return kErrorWrongAccount;
+  // The application is asked while this waits for hosts. A file that it closes meanwhile stays closed, and ends when this lets go of it.
+  std::shared_ptr<DBFileUser> const kept = fileUser.shared_from_this();
+  auto const isClosed = [&] { return !fileUser.mIsOpen && !fileUser.mIsShutOut; };
+  bool const wasClosed = isClosed();
   std::vector<unistring> standby;
   DBFileUser::ParseStandbySettings(fileUser.GetStandbySettings(), standby);
   auto const reconnect = [&] {
@@ -79,6 +83,10 @@ DBError DBSession::ReconnectFile(DBFileUser& fileUser) {
     fileUser.mCredentials = credentials;
     fileUser.SetUpdatedPassword(newPassword ? newPassword->Get() : credentials.GetPassword());
     error = reconnect();
+  }
+  if (error == 0 && (kept.use_count() == 1 || (!wasClosed && isClosed()))) {
+    fileUser.Disconnect({}, true);
+    error = kErrorFileClosed;
   }
   if (error == 0) {
     fileUser.mLoginName = fileUser.GetUserNameW();
