@@ -17,6 +17,9 @@
 #include "RCConnection.h"
 #include "RCNetworkStack.h"
 #include "ScriptedSystem.h"
+#include "support/Task.h"
+#include "support/Thread.h"
+#include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/Hosts.h"
 #include "vaultine/remote/RCLogin.h"
 #include "vaultine/remote/RCODBC.h"
@@ -101,6 +104,57 @@ TEST_F(ExternalTablesOfGuestsTest, AreThoseOfTheHost) {
   ASSERT_FALSE(own.empty());
   EXPECT_EQ(sources.size(), own.size());
   EXPECT_EQ(sources.front().name, own.front().name);
+}
+
+// He waits for the host to tell what fields a table has, and his application draws a window with that table meanwhile.
+TEST_F(ExternalTablesOfGuestsTest, MayBeShownWhileTheirFieldsCome) {
+  struct Late final : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override { return usual.MayPerform(call); }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      constexpr int kReadPlace = 90;
+      usual.PerformAs(call, perform);
+      if (call.GetOpCode() == kReadPlace && --calls == 0) WaitFor([&] { return isAsked || isDone; });
+    }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+    std::atomic<int> calls{0};
+    std::atomic<bool> isAsked{false};
+    std::atomic<bool> isDone{false};
+  };
+  struct Window : TaskHandler {
+    bool Continue(Task&) override {
+      if (late.calls > 0 || late.isAsked.exchange(true)) return true;
+      table.GetFieldCatalog();
+      return true;
+    }
+    Window(Late& late, DBTableProxy& table) : late(late), table(table) {}
+    Late& late;
+    DBTableProxy& table;
+  };
+  static Late late;
+  RCNetworkStack::Get().SetCallRules(&late);
+  UniversalPath const path = remote->GetUniversalPath();
+  int call = 0;
+  do {
+    SCOPED_TRACE(++call);
+    ASSERT_EQ(guest.CloseFileUser(remote), 0);
+    ASSERT_EQ(guest.OpenFileUser(remote, path), 0);
+    Window window(late, remote->GetTableProxy(goods));
+    late.isAsked = late.isDone = false;
+    late.calls = call;
+    std::thread showing([&] {
+      Thread::CurrentThread()->SetTaskHandler(&window);
+      EXPECT_TRUE(DBRecordCursor(*remote, goods).GetNext());
+      Thread::CurrentThread()->SetTaskHandler(nullptr);
+      late.isDone = true;
+    });
+    if (!WaitFor([&] { return late.isDone.load(); })) {
+      ADD_FAILURE() << "it waits for itself";
+      std::_Exit(1);
+    }
+    showing.join();
+  } while (late.isAsked);
+  EXPECT_GT(call, 1);
 }
 
 // For the host, who reads them later, their rows have other numbers.

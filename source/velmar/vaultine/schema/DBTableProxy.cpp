@@ -200,7 +200,16 @@ void DBTableProxy::ResetForeignDataSource(DBDataSource* source) {
 DBFieldCatalog& DBTableProxy::MakeFieldCatalog() {
   bool isOutdated = false;
   {
-    std::lock_guard const lock(mLoadMutex);
+    std::unique_lock lock(mLoadMutex);
+    if (IsForeignTable() && mFileUser.IsRemote() &&
+        mFieldsVersion != (mFileUser.GetMainFile()->GetSchemaVersion() & ~1u)) {
+      // What a host has of them comes first: the application is asked meanwhile, and may want them, too.
+      lock.unlock();
+      HBKey<15> path(mTable);
+      path.Append(KCatalog);
+      HBPosition().GetAnchor(mFileUser.GetMainFile(), path);
+      lock.lock();
+    }
     if (!mFields) {
       mFields = std::make_unique<DBFieldCatalog>(mFileUser, mTable, IsForeignTable());
     } else if (!mMadeFields.load(std::memory_order_relaxed)) {
