@@ -541,6 +541,27 @@ TEST_F(LostEditsTest, NothingIsAddedToWhatNobodyStores) {
   }
 }
 
+// Another window has added one, too. By then the host has given back what both need.
+TEST_F(LostEditsTest, WhatIsFreeMayBeUsedWhileTheHostAnswers) {
+  DBValueListCatalog lists(*eve);
+  DBValueList first(lists, KUnknown);
+  ASSERT_EQ(first.Create(), 0);
+  ASSERT_EQ(first.SetName(u"First"), 0);
+  static LosingRules rules;
+  Closing closing;
+  closing.close = [&] { EXPECT_EQ(first.Commit(), 0); };
+  rules.lose = [&] { WaitFor([&] { return closing.isAsked.load(); }); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  rules.LoseAfter(kUnlock, 1);
+  closing.ClosesDuring([this] { AddTo(eve->GetValueListCatalog(), DBValueList(*eve, KUnknown), u"Second"); });
+  EXPECT_TRUE(closing.isAsked);
+  file->FollowSchema();
+  for (char16_t const* const name : {u"First", u"Second"}) {
+    HBSerialKey<7> key;
+    EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(name, key, true));
+  }
+}
+
 // Each table has its global values, which windows show, and so may what she draws while the first of them comes.
 TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
   AddFields({{u"Rate", kDataText, DBField::kGlobal}});

@@ -117,7 +117,8 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
       return std::any_of(mMembers.begin(), mMembers.end(),
                          [](DBCatalogMember const* member) { return member->mLock != nullptr; });
     }();
-    bool const waits = (hasMember && GetPatience(mFileUser) != 0) || (mOptions & kWaitForWriteLocks);
+    bool const waits = ((hasMember && GetPatience(mFileUser) != 0) || (mOptions & kWaitForWriteLocks)) &&
+                       !PassingEdit::IsAroundPlace(*this);
     DBLockType const type = mode == kAccessDirect || !key.IsEmpty() ? kDBLockX : kDBLockW;
     std::unique_ptr<DBBundleLock> lock;
     DBError error;

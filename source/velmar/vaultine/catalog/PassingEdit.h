@@ -22,19 +22,26 @@ public:
   }
   PassingEdit(PassingEdit const&) = delete;
   PassingEdit& operator=(PassingEdit const&) = delete;
-  // Whether a host is asked for something in the midst of one, and the application meanwhile. What that changed in the same catalog would be
-  // a part of it that nobody stores, or wait for its end.
+  // Whether the application is asked in the midst of one, such as while a host is. What that changed in the catalog would be a part of it that
+  // nobody stores.
   static bool IsAround(DBCatalog const& catalog) noexcept {
-    PassingEdit const* one = sInner;
-    while (one && !one->KeepsOff(catalog)) one = one->mOuter;
-    return one != nullptr;
+    return HasAny([&](DBCatalog const& edited) { return &edited == &catalog; });
+  }
+  // The same for whatever session edits it: nobody may wait there for its end.
+  static bool IsAroundPlace(DBCatalog const& catalog) noexcept {
+    return HasAny([&](DBCatalog const& edited) {
+      return edited.GetCatalogKeyPath() == catalog.GetCatalogKeyPath() &&
+             edited.GetFileUser().GetMainFile() == catalog.GetFileUser().GetMainFile();
+    });
   }
 
 private:
-  bool KeepsOff(DBCatalog const& catalog) const noexcept {
-    return mTurn < ApplicationsTurn::GetDepth() && !mWasOpen &&
-           mCatalog.GetCatalogKeyPath() == catalog.GetCatalogKeyPath() &&
-           mCatalog.GetFileUser().GetMainFile() == catalog.GetFileUser().GetMainFile();
+  template <class IsThat>
+  static bool HasAny(IsThat const& isThat) noexcept {
+    PassingEdit const* one = sInner;
+    while (one && (one->mWasOpen || one->mTurn == ApplicationsTurn::GetDepth() || !isThat(one->mCatalog)))
+      one = one->mOuter;
+    return one != nullptr;
   }
 
   static inline thread_local PassingEdit const* sInner = nullptr;
