@@ -2058,6 +2058,19 @@ TEST_F(DBContainersTest, APictureThatIsPutAgainReplacesTheDamagedOne) {
   EXPECT_EQ(GetCounts(), "2");
 }
 
+// Who copies a record whose picture a damaged page has taken along hears so, and the other one keeps its own.
+TEST_F(DBContainersTest, ALostPictureTakesNoOthersPlace) {
+  DBRecordCursor const damaged(*file, orders, AddPicture(u"Inside", "lost"));
+  DBRecordCursor other(*file, orders, AddPicture(u"Inside", "good"));
+  HBPosition(file->GetMainFile(), KNull).Delete(LibraryEntry::GetPath(orders, HBSerialKey<5>(1)));
+  DBData value;
+  DBTransaction transaction;
+  ASSERT_EQ(GetValue(damaged, u"Inside", value), 0);
+  EXPECT_EQ(PutValue(other, transaction, u"Inside", value), kErrorMissing);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(GetPicture(other, u"Inside"), "good");
+}
+
 // Their records find them empty.
 TEST_F(DBContainersTest, ARecoveryTellsOfLostPictures) {
   for (unsigned i = 1; i <= 4; ++i) AddPicture(u"Inside", Noise(300000, i));

@@ -919,6 +919,11 @@ DBError DBRecordCursor::FollowValue(DBTransaction& transaction, DBFieldSpec cons
   return 0;
 }
 
+// Its table has it no more, or its user doesn't see it. Else a text would take the place of what is there.
+static bool IsLostPicture(DBBinaryData const& value) noexcept {
+  return value.GetCount() == 0 && !value.GetStored() && !(value.GetKey() == KUnknown);
+}
+
 // All but long values stay in memory.
 DBError DBRecordCursor::StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey const& key,
                                    DBDataType type) const {
@@ -934,6 +939,7 @@ DBError DBRecordCursor::StoreValue(DBHeldRow& held, DBData& value, HBAbstractKey
     }
     return 0;
   }
+  if (type == kDataContainer && IsLostPicture(value.GetBinaryData())) return kErrorMissing;
   if (type == kDataContainer && value.GetBinaryData().GetCount() != 0) {
     if (DBError const error =
             value.SaveContainer(*mFileUser, mProxy->GetTableKey(), DBFieldSpec(key).GetFieldKey(), this);
