@@ -212,7 +212,8 @@ public:
 
   static bool IsFileOpen(DBFile const* file);
   static DBSession* GetSessionFromID(std::uint32_t id);
-  // While they are visited, the session and the file user don't go. False: there is none.
+  // While they are visited, the session and the file user don't go. False: there is none. Others wait meanwhile, and so would the visitor for
+  // himself: he only looks at them, and opens, closes and changes nothing.
   static bool VisitSession(std::uint32_t id, std::function<void(DBSession&)> const& visit);
   bool VisitFileUser(std::int32_t fileSerial, std::function<void(DBFileUser const&)> const& visit) const;
   static std::shared_ptr<DBFileUser> GetFileUserRefFromIDs(std::uint32_t sessionId, std::int32_t fileSerial);
