@@ -11,6 +11,7 @@
 #include <random>
 #include <thread>
 
+#include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCUploadDownload.h"
 #include "vaultine/sessions/DBFileView.h"
@@ -738,6 +739,32 @@ TEST_F(GuestPicturesTest, WhoDoesNotSeeOneStoresWhatIsMadeOfIt) {
     EXPECT_EQ(Look(*file, u"Shown", row), "secret") << row;
     EXPECT_EQ(Look(*file, u"Entered", row), "secret") << row;
   }
+}
+
+// As when the line breaks just then: the record was stored with "?", also by the next line.
+TEST_F(GuestPicturesTest, OnesThatDoNotReachTheHostHeMakesHimself) {
+  static constexpr int kUploadPicture = 88;
+  static struct : RCCallRules {
+    bool MayPerform(RCTransaction const& call) override {
+      return call.GetOpCode() != kUploadPicture && usual.MayPerform(call);
+    }
+    void PerformAs(RCTransaction const& call, std::function<void()> const& perform) override {
+      usual.PerformAs(call, perform);
+    }
+    void Disconnected(RCConnection& peer) override { usual.Disconnected(peer); }
+    HostRules usual;
+  } sRules;
+  AddFields({{u"Shown", kDataContainer, 0, 0, u"If ( Quantity > 2 ; Open ; Inside )"}});
+  ASSERT_EQ(Change(*file, u"Open", "photo"), 0);
+  Guest guest;
+  Open(guest);
+  RCNetworkStack::Get().SetCallRules(&sRules);
+  DBTransaction transaction;
+  DBRecordCursor order(*guest.file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(Put(order, transaction, u"Quantity", u"3"), 0);
+  EXPECT_EQ(Get(order, u"Shown"), "?");
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Look(*file, u"Shown"), "photo");
 }
 
 // Only the application knows which of them have a picture. So nobody takes it from the layouts of others.

@@ -169,6 +169,8 @@ void DBHeldCalculator::Solve(DBRecordCursor const& cursor, DBHeldRow& held, DBSt
       // A picture that can't be read now. The former one would pass for it, too.
       static_cast<void>(value.SetAsText(u"?", Locale()));
       static_cast<void>(cursor.StoreValue(held, value, key, type));
+      // A guest may be losing his host just now, of which the file hears a moment later. With the commit that one makes it himself.
+      if (cursor.GetRecordFileUser().IsRemote()) held.NoteMissingFunction(spec.GetFieldKey());
     }
     if (error == 0) error = stored;
     if (error != 0) DBEvalErrors::Get().AddError(spec.GetFieldKey());
