@@ -446,6 +446,30 @@ TEST_F(DBSortTreeTest, RecordsGetTheirPlacesAlsoBesideThoseThatHaveChangedUnhear
   }
 }
 
+// One by one they took minutes in large sets, and came to wrong places.
+TEST_F(DBSortTreeTest, AreSortedAnewWhereAllHaveChangedUnheard) {
+  constexpr std::uint64_t kRows = 300;
+  std::vector<std::pair<unistring, unistring>> all;
+  for (std::uint64_t row = 1; row <= kRows; ++row)
+    all.emplace_back(u"Ada", unistring::FromASCII(std::to_string(row)));
+  AddOrders(all);
+  std::shared_ptr<DBRecordSet> const set = DBRecordSet::Create(*file, orders);
+  SortBy(*set, By(u"Quantity"));
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  DBFieldSpec const changed(orders, FieldOf(order, u"Quantity").GetKey());
+  Rows expected;
+  for (std::uint64_t row = kRows; row > 0; --row) {
+    expected.push_back(row);
+    order.Set(HBSerialKey<9>(row));
+    ASSERT_EQ(Put(order, transaction, u"Quantity", unistring::FromASCII("-" + std::to_string(row))), 0);
+  }
+  order.Set(HBSerialKey<9>(kRows / 3));
+  EXPECT_TRUE(set->AdjustOrder(0x100, orders, &order.GetRowKey(), nullptr, &changed));
+  EXPECT_TRUE(set->UpdateOrder());
+  EXPECT_EQ(GetRows(*set->GetSortTree()), expected);
+}
+
 TEST_F(DBSortTreeTest, NewRecordsStandWhereTheyAreMade) {
   AddOrders({{u"Cleo", u"1"}, {u"Ben", u"1"}, {u"Ada", u"1"}});
   std::shared_ptr<DBRecordSet> const all[] = {DBRecordSet::Create(*file, orders),

@@ -402,7 +402,8 @@ bool DBRowSet::AdjustOrder(std::uint32_t change, HBSerialKey<5> const& table, HB
 }
 
 bool DBRowSet::UpdateOrder() {
-  constexpr std::int64_t kFew = 50;  // each is searched for
+  constexpr std::int64_t kFew = 50;        // each is searched for
+  constexpr std::size_t kMost = 2 * kFew;  // with those beside them
   FollowList();
   if (mOrder != kSorted || !mSortTree || (!mNeedsResort && mMisplacedRows->IsClear())) return false;
   if (mNeedsResort || mMisplacedRows->GetCount() > kFew || HasSummaries(mSortSpec)) {
@@ -421,7 +422,8 @@ bool DBRowSet::UpdateOrder() {
     // Others may stand beside it instead of where they belong: they were placed when it had changed and the set hadn't heard of that.
     HBSerialKey<9> before;
     HBSerialKey<9> behind;
-    for (std::int64_t place = remove(row); mSortTree->GetExchanged(place, before, behind); --place) {
+    for (std::int64_t place = remove(row);
+         gone.size() <= kMost && mSortTree->GetExchanged(place, before, behind); --place) {
       remove(behind);
       remove(before);
     }
@@ -430,6 +432,8 @@ bool DBRowSet::UpdateOrder() {
   mMisplacedRows->Clear();
   CheckOrder();
   ResetCursorOffsets();
+  // Somebody has changed them all: one by one they would take minutes, and some would find no place among the others.
+  if (gone.size() > kMost) static_cast<void>(Resort());
   return true;
 }
 
