@@ -562,6 +562,24 @@ TEST_F(LostEditsTest, WhatIsFreeMayBeUsedWhileTheHostAnswers) {
   }
 }
 
+// Tom has all value lists open in another window of the same application, and ends his edit there.
+TEST_F(LostEditsTest, WhoWaitsForAnotherWindowLetsItStoreItsEdit) {
+  static LosingRules rules;
+  DBValueListCatalog& lists = tom->GetValueListCatalog();
+  ASSERT_EQ(lists.Open(), 0);
+  Commit const commit = AddTo(lists, DBValueList(lists, KUnknown), u"Colours");
+  Closing closing;
+  closing.close = [&] { EXPECT_EQ(commit(), 0); };
+  rules.lose = [&] { WaitFor([&] { return closing.isAsked.load(); }); };
+  RCNetworkStack::Get().SetCallRules(&rules);
+  rules.LoseAfter(kLock, 1);
+  closing.ClosesDuring([&] { static_cast<void>(DBValueList(*eve, KUnknown).Create()); });
+  EXPECT_TRUE(closing.isAsked);
+  file->FollowSchema();
+  HBSerialKey<7> key;
+  EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(u"Colours", key, true));
+}
+
 // Each table has its global values, which windows show, and so may what she draws while the first of them comes.
 TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
   AddFields({{u"Rate", kDataText, DBField::kGlobal}});
