@@ -580,6 +580,42 @@ TEST_F(LostEditsTest, WhoWaitsForAnotherWindowLetsItStoreItsEdit) {
   EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(u"Colours", key, true));
 }
 
+// She wants to give it up after all, and then to store it once more, while her host takes long to store it.
+TEST_F(LostEditsTest, WhatIsBeingStoredIsStoredOnce) {
+  DBValueListCatalog& lists = eve->GetValueListCatalog();
+  std::vector<unistring> names;
+  std::function<void()> goOn;
+  int refused = 0;
+  for (bool const isWhole : {false, true}) {
+    SCOPED_TRACE(isWhole);
+    auto const store = [&](int) {
+      names.push_back(unistring::FromASCII("List" + std::to_string(names.size())));
+      EXPECT_EQ(isWhole ? lists.Open() : DBError(), 0);
+      DBValueList list(lists, KUnknown);
+      EXPECT_EQ(list.Create(), 0);
+      EXPECT_EQ(list.SetName(names.back()), 0);
+      EXPECT_EQ(isWhole ? list.Commit() : DBError(), 0);
+      auto const commit = [&] { return isWhole ? lists.Commit() : list.Commit(); };
+      goOn = [&] {
+        isWhole ? lists.Abort() : list.Abort();
+        EXPECT_EQ(commit(), kErrorLockConflict);
+        ++refused;
+      };
+      EXPECT_EQ(commit(), 0);
+      goOn = nullptr;
+    };
+    AskAmidEachCall(kEdit, store, [&] {
+      if (goOn) goOn();
+    });
+    EXPECT_GT(std::exchange(refused, 0), 1);
+  }
+  file->FollowSchema();
+  for (unistring const& name : names) {
+    HBSerialKey<7> key;
+    EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(name, key, true)) << name.ToUTF8();
+  }
+}
+
 // Each table has its global values, which windows show, and so may what she draws while the first of them comes.
 TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
   AddFields({{u"Rate", kDataText, DBField::kGlobal}});

@@ -1,6 +1,7 @@
 #include "DBCatalog.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "DBFileUser.h"
 #include "DBMemberOrdering.h"
@@ -139,9 +140,12 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
 
 DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   if (!IsOpen() || PassingEdit::IsAround(*this)) return 0;
+  if (CatalogCommit::IsAround(*this)) return kErrorLockConflict;
+  std::optional<CatalogCommit> committing(std::in_place, *this);
   DBError error = MayStore(nullptr, false);
   if (error == 0) error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted();
+  committing.reset();  // who hears of it may begin the next edit
   if (error != 0) {
     if (abortOnError) Abort();
     return error;
@@ -349,7 +353,7 @@ void DBCatalog::Close() {
 }
 
 void DBCatalog::Abort() {
-  if (!IsOpen() || PassingEdit::IsAround(*this)) return;
+  if (!IsOpen() || PassingEdit::IsAround(*this) || CatalogCommit::IsAround(*this)) return;
   DoAbortProcessing();
   Close();
   ClearCachedData();

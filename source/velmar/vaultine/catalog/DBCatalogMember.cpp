@@ -250,7 +250,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (!mIsNew && !deleting && WorksInFile()) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
   // first.
-  std::optional<PassingEdit> edit(std::in_place, *mCatalog);
+  std::optional<PassingEdit> edit(std::in_place, *mCatalog, this);
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error != 0) return error;
@@ -279,13 +279,13 @@ DBError DBCatalogMember::Store(bool deleting) {
   // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there. And while he is
   // asked for it, so is the application, which must not have the file's lock in its hands.
   if (!wasOpen) mCatalog->LetGo(true);
-  edit.reset();
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);
     static_cast<void>(mLock->Unlock(2, &user));  // it is stored, whoever has the lock
   }
   DropCopies();
   Close();
+  edit.reset();
   return file ? HardenChanges(*file) : Error(0);
 }
 
@@ -302,7 +302,7 @@ void DBCatalogMember::DropCopies() {
 }
 
 void DBCatalogMember::Abort() {
-  if (!IsOpen()) return;
+  if (!IsOpen() || PassingEdit::IsStoring(*this)) return;
   HBKey<255> path;
   GetKeyPath(path);
   if (mLevel > 0) {
@@ -364,6 +364,7 @@ DBError DBCatalogMember::CreateCopy(DBCatalogMember const& source, HBAbstractKey
 }
 
 DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
+  if (PassingEdit::IsStoring(*this)) return kErrorLockConflict;
   if (mIsNew) {
     while (IsOpen()) Abort();  // the inner edits, too
     return 0;
