@@ -710,22 +710,31 @@ TEST_F(GuestPicturesTest, LieInTemporaryTablesAndGlobalFieldsOfTheirOwners) {
   }
 }
 
-// Her process doesn't get the picture, and so her host makes what the record and its copies have of it.
-TEST_F(GuestPicturesTest, WhoDoesNotSeeOneStoresWhatIsMadeOfIt) {
+// Clerks edit orders, whose "Secure" is hidden from them: their process doesn't get the picture.
+class HiddenPicturesTest : public GuestPictures {
+protected:
+  void Login() {
+    DBPrivileges clerks(*file, KUnknown);
+    AllowRecords(clerks, orders, {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate});
+    clerks.SetFieldAccess(orders, HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Secure").GetKey()),
+                          DBAccessLevel::kNone);
+    ASSERT_EQ(clerks.Commit(), 0);
+    AddGuest(u"Cleo", u"plum", HBSerialKey<7>(clerks.GetKey()));
+    Open(cleo);
+  }
+
+  Guest cleo{DBSession(DBAuthenticationInfo(u"Cleo", u"plum")), nullptr};
+};
+
+// And so her host makes what the record and its copies have of it.
+TEST_F(HiddenPicturesTest, AreInWhatIsStoredOfThem) {
   char16_t const* const formula = u"If ( Quantity > 2 ; Secure ; Open )";
   AddFields(
       {{u"Shown", kDataContainer, 0, 0, formula},
        {u"Entered", kDataContainer, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, formula}});
-  DBPrivileges clerks(*file, KUnknown);
-  AllowRecords(clerks, orders, {DBAccess::kView, DBAccess::kEdit, DBAccess::kCreate});
-  clerks.SetFieldAccess(orders, HBSerialKey<5>(FieldOf(DBRecordCursor(*file, orders), u"Secure").GetKey()),
-                        DBAccessLevel::kNone);
-  ASSERT_EQ(clerks.Commit(), 0);
-  AddGuest(u"Cleo", u"plum", HBSerialKey<7>(clerks.GetKey()));
   ASSERT_EQ(Change(*file, u"Secure", "secret", 2), 0);
   ASSERT_EQ(Change(*file, u"Open", "open", 2), 0);
-  Guest cleo{DBSession(DBAuthenticationInfo(u"Cleo", u"plum")), nullptr};
-  Open(cleo);
+  ASSERT_NO_FATAL_FAILURE(Login());
   DBTransaction transaction;
   DBRecordCursor const order(*cleo.file, orders, HBSerialKey<9>(2));
   DBRecordCursor changed = order;
@@ -738,6 +747,26 @@ TEST_F(GuestPicturesTest, WhoDoesNotSeeOneStoresWhatIsMadeOfIt) {
   for (std::uint64_t const row : {order.GetRowKey().GetValue(), copy.GetRowKey().GetValue()}) {
     EXPECT_EQ(Look(*file, u"Shown", row), "secret") << row;
     EXPECT_EQ(Look(*file, u"Entered", row), "secret") << row;
+  }
+}
+
+// A check asks for the picture, too.
+TEST_F(HiddenPicturesTest, AreNotEmptyInFormulas) {
+  AddFields(
+      {{u"Has", kDataText, DBField::kUnstored, 0, u"If ( IsEmpty ( Secure ) ; \"none\" ; \"has\" )"},
+       {u"Counted", kDataText, DBField::kUnstored, 0, u"Count ( Secure ) & \" \" & If ( Secure ; 1 ; 0 )"}});
+  CheckBy(u"Quantity", u"not IsEmpty ( Secure )");
+  ASSERT_EQ(Change(*file, u"Secure", "secret", 2), 0);
+  ASSERT_NO_FATAL_FAILURE(Login());
+  for (DBFileUser* const user : {file.get(), cleo.file.get()}) {
+    for (bool const hasPicture : {false, true}) {
+      DBRecordCursor order(*user, orders, HBSerialKey<9>(hasPicture ? 2 : 1));
+      EXPECT_EQ(Get(order, u"Has"), hasPicture ? "has" : "none") << user->IsRemote();
+      EXPECT_EQ(Get(order, u"Counted"), hasPicture ? "1 1" : "") << user->IsRemote();
+      DBTransaction transaction;
+      ASSERT_EQ(Put(order, transaction, u"Quantity", user->IsRemote() ? u"3" : u"4"), 0);
+      EXPECT_EQ(transaction.Commit(), hasPicture ? 0 : 507) << user->IsRemote();
+    }
   }
 }
 

@@ -350,7 +350,10 @@ DBError DBRecordCursor::LoadValue(DBData& value, HBAbstractKey const& key, DBDat
     if (!isReference || value.GetBinaryData().GetStored()) return error;
     if (isOwn || entry == mLostEntry) {
       // One that is hidden from its user: the host makes what formulas make of it.
-      if (mFileUser->IsRemote()) DBExternalHost::NoteMissingFunction();
+      if (mFileUser->IsRemote()) {
+        DBExternalHost::NoteMissingFunction();
+        value.GetAsText();  // with a name it isn't empty, though nothing of it is here
+      }
       return error;
     }
     // Somebody has put another one into the record since it was read. One that the record still has then is really lost.
