@@ -19,6 +19,7 @@
 #include "../support/Sanitized.h"
 #include "TreeFile.h"
 #include "support/ApplicationInfo.h"
+#include "support/LockOrder.h"
 #include "support/Task.h"
 #include "support/Thread.h"
 #include "support/WatchedCall.h"
@@ -262,6 +263,29 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   Thread::CurrentThread()->SetTaskHandler(nullptr);
   EXPECT_EQ(reader.found, HBPosition::kNoNode);
   EXPECT_FALSE(reader.isOpen);
+}
+
+// The change makes the walk begin anew, with the file for itself. What he has cancelled by then stays so.
+TEST(HBFileDamageThreadsTest, WhoIsAskedAboutAFileThatIsBeingVerifiedMayChangeIt) {
+  struct Editor : TaskHandler {
+    explicit Editor(HBFile* file) : file(file) { Thread::CurrentThread()->SetTaskHandler(this); }
+    ~Editor() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    void Begin(Task&) override {
+      ++begun;
+      EXPECT_FALSE(LockOrder::HasFile());
+      HBPosition(file, KNull).Put(HBSerialKey<9>(begun), "changed", 7);
+    }
+    HBFile* file;
+    unsigned begun = 0;
+  };
+  for (bool const isCancelled : {false, true}) {
+    TreeFile file;
+    HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
+    Editor editor(file.Get());
+    editor.SetTerminated(isCancelled);
+    EXPECT_EQ(file->Verify(nullptr), isCancelled ? kErrorCancelled : 0);
+    EXPECT_EQ(editor.begun, 1u);
+  }
 }
 
 // Who had it open for reading would keep its first user from writing. And who puts a backup in its place loses nothing of that. Disks

@@ -130,9 +130,10 @@ Error Verifier::CheckRoot() {
 }
 
 Error Verifier::CheckWalk() {
-  Error kept;  // the last one, when all are counted
-  Error error;
-  Task task(kVerifyingFile, Task::kCancellable, 1, mLast);
+  Error kept;                                                // the last one, when all are counted
+  Error error = mChecks ? Error() : Error(kErrorCancelled);  // in the first walk
+  // Whoever is asked may use the file, also on another thread for which he waits.
+  Task task(kVerifyingFile, Task::kCancellable, 1, mLast, mIsAlone ? nullptr : Task::kThreadHandler);
   task.Begin(mFile.GetPath().GetUserEntryFormat());
   std::uint32_t number = 1;
   for (; number <= mLast; ++number) {
