@@ -29,7 +29,7 @@ public:
     std::string state = {};  // an error: its SQLSTATE, number and text
     int number = 0;
     std::u16string message = {};
-    Value output = {};  // of the last parameter
+    Value output = {};                   // of the last parameter
     std::function<void()> happens = {};  // before it comes
   };
 

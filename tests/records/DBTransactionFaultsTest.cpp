@@ -322,10 +322,11 @@ TEST_F(DBTransactionFaultsTest, AnEditTellsThatADiskHasNoRoomForItsResults) {
 
 TEST_F(DBTransactionFaultsTest, RecordsFollowAnEditForWhichTheLogHadNoRoom) {
   AddOrder(u"Ada", u"1", u"2");
-  struct FullLog final : HBTranLogManager {
+  static struct FullLog final : HBTranLogManager {
     Error Harden() override { return std::exchange(error, 0); }
-    int error = kErrorDiskFull;
-  } log;
+    int error = 0;
+  } log;  // a flush that has begun by then still has it
+  log.error = kErrorDiskFull;
   DBSchema schema(*file);
   ASSERT_EQ(schema.Open(), 0);
   AddFields(schema, {{u"Letter", kDataText, 0, 0, u"Customer & Customer"}});
@@ -340,7 +341,7 @@ TEST_F(DBTransactionFaultsTest, RecordsFollowAnEditForWhichTheLogHadNoRoom) {
 TEST_F(DBTransactionFaultsTest, NothingIsStoredThatTheLogHasNoRoomFor) {
   NOT_FOR_GUESTS("The log is their host's.");
   AddOrder(u"Ada", u"1", u"2");
-  struct FullLog final : HBTranLogManager {
+  static struct FullLog final : HBTranLogManager {
     bool HasRoom(std::uint64_t, std::uint64_t) override { return false; }
     Error Harden() override { return kErrorDiskFull; }
   } log;

@@ -422,9 +422,9 @@ TEST_F(GuestPicturesTest, WhoIsBackStillHasWhatHeHasPut) {
 
 // It has another key there by then. The host stores it, but can't answer for that.
 TEST_F(GuestPicturesTest, WhoIsBackFindsThoseThatHisHostHasStored) {
-  struct FullDisk : HBTranLogManager {
+  static struct FullDisk : HBTranLogManager {
     Error Harden() override { return kErrorDiskFull; }
-  } log;
+  } log;  // a flush that has begun by then still has it
   Guest guest;
   Open(guest);
   DBTransaction transaction;

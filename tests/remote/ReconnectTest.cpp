@@ -259,7 +259,7 @@ TEST_F(ReconnectTest, FollowsItsFormerLogin) {
 
 // A full disk keeps them from being safe. Taken for refused, they would be stored again, also those that somebody has deleted since.
 TEST_F(ReconnectTest, FindsRecordsThatItsHostHasStoredAndCannotAnswerFor) {
-  FullLog log;
+  static FullLog log;
   int const port = way->GetPort();
   for (bool const isDeleted : {false, true}) {
     DBTransaction changes;
@@ -1694,7 +1694,7 @@ TEST_F(LaptopTest, AddsNothingOnceMore) {
 
 // A kill would still take it from her host.
 TEST_F(LaptopTest, SleepsOnUntilWhatItsHostHasStoredIsSafe) {
-  FullLog log;
+  static FullLog log;
   file->GetMainFile()->TLSetManager(&log);
   EXPECT_EQ(laptop->work.Commit(), kErrorHostLost);
   Hibernate(false);

@@ -107,7 +107,7 @@ public:
   virtual DBRowLocks& GetRowLocks(HBSerialKey<5> const& table);          // who changes which record
   virtual DBTableChanges& GetTableChanges(HBSerialKey<5> const& table);  // what others are to hear of it
   Mutex& GetTellingMutex() noexcept { return mTellingMutex; }  // held while a commit tells it, table by table
-  virtual DBTableFacts& GetTableFacts(HBSerialKey<5> const& table);      // what each commit asks
+  virtual DBTableFacts& GetTableFacts(HBSerialKey<5> const& table);  // what each commit asks
   virtual DBValueListCache& GetValueListCache() noexcept { return *mValueLists; }
   virtual std::shared_ptr<DBContainerUses> const& GetContainerUses() noexcept { return mContainerUses; }
   // Who hears of files beside the database; nobody when the queue has gone.

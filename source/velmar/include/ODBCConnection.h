@@ -136,8 +136,8 @@ private:
   std::uint32_t mOpening = 0;             // statements of an earlier one have gone with it
   std::int32_t mOpenStatements = 0;
   std::int64_t mLastUse = 0;
-  bool mWasAwaited = false;      // in vain, the last time
-  bool mHasLostChanges = false;  // of a transaction that goes on
+  bool mWasAwaited = false;                       // in vain, the last time
+  bool mHasLostChanges = false;                   // of a transaction that goes on
   std::shared_ptr<ODBCDriverThreads> mOwnThread;  // for all that the driver does for this opening, or none
 
   unistring mDataSource;

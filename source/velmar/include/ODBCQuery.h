@@ -126,7 +126,7 @@ private:
   bool mHasFetched = false;
   bool mMayHaveMore = false;  // results
   DBError mFetchError;
-  std::unique_ptr<ODBCBatch> mBatch;  // that a host has sent, in place of the statement
+  std::unique_ptr<ODBCBatch> mBatch;         // that a host has sent, in place of the statement
   std::deque<std::vector<ODBCValue>> mRows;  // that the driver has already given
   bool mIsWhole = false;                     // it has no more
   std::vector<std::shared_ptr<ODBCColumn>> mColumns;

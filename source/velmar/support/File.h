@@ -109,7 +109,7 @@ public:
   Error SetLocked(bool locked);
   // None for an open file that somebody has deleted or replaced: it can still be read and copied, but whatever is added goes with it.
   std::uint64_t GetFreeSpaceOnVol() const;
-  std::uint64_t GetFileIdentifier() const;                  // of the file behind the path, whatever its name
+  std::uint64_t GetFileIdentifier() const;  // of the file behind the path, whatever its name
   // The same when the system gives the disk another number. 0 where the disk doesn't tell when a file was made.
   std::uint64_t GetIdentifierOnDisk() const;
   std::uint64_t GetDisk() const noexcept { return mDisk; }  // the system's number, as of the last opening
@@ -120,7 +120,9 @@ public:
   }
   bool IsReadOnly(Error& reason) const;  // whether it can't be written, and why
   void ForceReadOnly() noexcept { mForcedReadOnly = true; }
-  void SetWritable(bool isWritable) noexcept { mWritable = isWritable; }  // while it is open: it keeps its lock
+  void SetWritable(bool isWritable) noexcept {
+    mWritable = isWritable;
+  }  // while it is open: it keeps its lock
 
   // Deletes the file when it is closed. Once settled (2) nobody changes it.
   enum DeleteOnClose : int { kKeep = 0, kDelete = 1, kSettled = 2 };

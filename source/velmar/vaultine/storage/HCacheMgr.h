@@ -315,8 +315,8 @@ private:
   std::atomic<std::uint32_t> mFlushDelay{0};
   static constexpr std::uint64_t kNoDisk = ~0ull;
   static constexpr std::uint64_t kSeveralDisks = 0;  // of files that have changes in common
-  std::atomic<std::uint64_t> mSlowDisk{kNoDisk};  // whose flush has taken more than a second by now
-  std::atomic<int> mLeftAtExit{0};                // disks, and the one who looks for them
+  std::atomic<std::uint64_t> mSlowDisk{kNoDisk};     // whose flush has taken more than a second by now
+  std::atomic<int> mLeftAtExit{0};                   // disks, and the one who looks for them
   std::atomic<bool> mGatherStats{false};
   std::atomic<std::uint64_t> mHits{0};
   std::atomic<std::uint64_t> mMisses{0};

@@ -245,7 +245,7 @@ private:
   std::vector<std::uint32_t> mFreeBlocks;
   std::vector<std::uint32_t> mBlocksOfRest;  // free once another flush has taken its place
   std::uint32_t mEnd = 1;
-  std::uint32_t mRoom = 0;      // blocks that the disk has given to it, as far as somebody has asked
+  std::uint32_t mRoom = 0;  // blocks that the disk has given to it, as far as somebody has asked
   std::shared_ptr<std::atomic<std::uint32_t>> const mKeptRoom =
       std::make_shared<std::atomic<std::uint32_t>>(0);  // of that; who keeps it may outlive this
   std::uint32_t mWanted = 0;    // the most that was asked for since the last flush began
@@ -287,7 +287,7 @@ private:
   std::string mJoint;     // the flush's joint block, behind its sums; empty when it is one for itself
   bool mFollows = false;  // another one there,
   bool mWaits = false;    // and has yet to commit with that
-  bool mMayHaveCommitted = false;  // for the others, which have yet to do so
+  bool mMayHaveCommitted = false;       // for the others, which have yet to do so
   std::vector<UniversalPath> mWaiting;  // their journals, until this has
 };
 

@@ -57,7 +57,7 @@ private:
   HBFile& mFile;
   std::atomic<std::uint64_t> mOpening{0};  // see HBLoggedOpening
   HFlushJournal* mJournal = nullptr;
-  std::uint64_t mIdentifier = 0;   // the system's, of the file
+  std::uint64_t mIdentifier = 0;  // the system's, of the file
   std::uint64_t mIdentifierOnDisk = 0;
   std::uint64_t mFlushNumber = 0;  // under the file's storage lock
 
