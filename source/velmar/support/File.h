@@ -120,9 +120,8 @@ public:
   }
   bool IsReadOnly(Error& reason) const;  // whether it can't be written, and why
   void ForceReadOnly() noexcept { mForcedReadOnly = true; }
-  void SetWritable(bool isWritable) noexcept {
-    mWritable = isWritable;
-  }  // while it is open: it keeps its lock
+  // While it is open: it keeps its lock.
+  void SetWritable(bool isWritable) noexcept { mWritable = isWritable; }
 
   // Deletes the file when it is closed. Once settled (2) nobody changes it.
   enum DeleteOnClose : int { kKeep = 0, kDelete = 1, kSettled = 2 };
