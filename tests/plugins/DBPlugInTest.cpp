@@ -188,8 +188,12 @@ TEST(DBPlugInCrashTest, FaultsThatOthersWouldSufferFromEndTheProcess) {
   struct {
     char16_t const* formula;
     bool goesOn;
-  } const cases[] = {{u"Fail(4)", true},  {u"Fail(7)", false},  {u"Fail(8)", false},
-                     {u"Fail(9)", false}, {u"Fail(10)", false}, {u"Fail(11)", true}};
+  } const cases[] = {
+#ifndef __SANITIZE_ADDRESS__  // as GCC says it: its free() has left the stack by then
+      {u"Fail(7)", false},
+#endif
+      {u"Fail(4)", true},   {u"Fail(8)", false}, {u"Fail(9)", false},
+      {u"Fail(10)", false}, {u"Fail(11)", true}};
   for (auto const& [formula, goesOn] : cases) {
     pid_t const process = StartProcess([text = formula] { return FaultyShop().GoesOnAfter(text) ? 0 : 1; });
     EXPECT_EQ(WaitForProcess(process) == 0, goesOn) << unistring(formula).ToUTF8();
