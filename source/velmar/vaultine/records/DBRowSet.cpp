@@ -412,8 +412,10 @@ bool DBRowSet::UpdateOrder() {
   }
   // All of them go first: the others are in order, and so places among them can be searched for.
   std::vector<HBSerialKey<9>> rows;
-  DBRidListIter misplaced(*mMisplacedRows);
-  for (HBSerialKey<9> row; misplaced.NextRid(row);) rows.push_back(row);
+  {
+    DBRidListIter misplaced(*mMisplacedRows);  // sorting anew ends the list
+    for (HBSerialKey<9> row; misplaced.NextRid(row);) rows.push_back(row);
+  }
   std::set<HBSerialKey<9>> gone;
   auto const remove = [&](HBSerialKey<9> const& row) {
     return gone.insert(row).second ? mSortTree->Remove(row) : 0;
