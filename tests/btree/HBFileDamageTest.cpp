@@ -265,7 +265,7 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   EXPECT_FALSE(reader.isOpen);
 }
 
-// The change makes the walk begin anew, with the file for itself. What he has cancelled by then stays so.
+// A change makes the walk begin anew, with the file for itself. What he has cancelled by then stays so.
 TEST(HBFileDamageThreadsTest, WhoIsAskedAboutAFileThatIsBeingVerifiedMayChangeIt) {
   struct Editor : TaskHandler {
     explicit Editor(HBFile* file) : file(file) { Thread::CurrentThread()->SetTaskHandler(this); }
@@ -273,15 +273,22 @@ TEST(HBFileDamageThreadsTest, WhoIsAskedAboutAFileThatIsBeingVerifiedMayChangeIt
     void Begin(Task&) override {
       ++begun;
       EXPECT_FALSE(LockOrder::HasFile());
-      HBPosition(file, KNull).Put(HBSerialKey<9>(begun), "changed", 7);
+      if (changes) HBPosition(file, KNull).Put(HBSerialKey<9>(begun), "changed", 7);
     }
+    void End(Task&) override { EXPECT_FALSE(LockOrder::HasFile()); }
     HBFile* file;
+    bool changes = true;
     unsigned begun = 0;
   };
-  for (bool const isCancelled : {false, true}) {
+  struct {
+    bool changes;
+    bool isCancelled;
+  } const cases[] = {{false, false}, {true, false}, {true, true}};
+  for (auto const& [changes, isCancelled] : cases) {
     TreeFile file;
     HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
     Editor editor(file.Get());
+    editor.changes = changes;
     editor.SetTerminated(isCancelled);
     EXPECT_EQ(file->Verify(nullptr), isCancelled ? kErrorCancelled : 0);
     EXPECT_EQ(editor.begun, 1u);

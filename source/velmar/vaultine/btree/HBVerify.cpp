@@ -132,7 +132,7 @@ Error Verifier::CheckRoot() {
 Error Verifier::CheckWalk() {
   Error kept;                                                // the last one, when all are counted
   Error error = mChecks ? Error() : Error(kErrorCancelled);  // in the first walk
-  // Whoever is asked may use the file, also on another thread for which he waits.
+  // Whoever is asked may use the file, also on another thread for which he waits. So it ends behind the last lock.
   Task task(kVerifyingFile, Task::kCancellable, 1, mLast, mIsAlone ? nullptr : Task::kThreadHandler);
   task.Begin(mFile.GetPath().GetUserEntryFormat());
   std::uint32_t number = 1;
@@ -174,7 +174,6 @@ Error Verifier::CheckWalk() {
     mFile.SetSCN(mHighestSCN);
   }
   if (mChecks && error == 0 && kept == 0) error = CheckCounts();
-  task.End();
   return error != 0 ? error : kept;
 }
 
