@@ -265,7 +265,7 @@ TEST(HBFileDamageThreadsTest, DamageEndsTheUseOfAFileThatIsBeingVerified) {
   EXPECT_FALSE(reader.isOpen);
 }
 
-// A change makes the walk begin anew, with the file for itself. What he has cancelled by then stays so.
+// A change makes the walk begin anew, with the file for itself. What he has cancelled by then stays so, and he can still stop the rest.
 TEST(HBFileDamageThreadsTest, WhoIsAskedAboutAFileThatIsBeingVerifiedMayChangeIt) {
   struct Editor : TaskHandler {
     explicit Editor(HBFile* file) : file(file) { Thread::CurrentThread()->SetTaskHandler(this); }
@@ -275,22 +275,28 @@ TEST(HBFileDamageThreadsTest, WhoIsAskedAboutAFileThatIsBeingVerifiedMayChangeIt
       EXPECT_FALSE(LockOrder::HasFile());
       if (changes) HBPosition(file, KNull).Put(HBSerialKey<9>(begun), "changed", 7);
     }
-    void End(Task&) override { EXPECT_FALSE(LockOrder::HasFile()); }
+    void End(Task&) override {
+      EXPECT_FALSE(LockOrder::HasFile());
+      if (stopsRest) SetTerminated(true);
+    }
     HBFile* file;
     bool changes = true;
+    bool stopsRest = false;
     unsigned begun = 0;
   };
   struct {
     bool changes;
     bool isCancelled;
-  } const cases[] = {{false, false}, {true, false}, {true, true}};
-  for (auto const& [changes, isCancelled] : cases) {
+    bool stopsRest;
+  } const cases[] = {{false, false, false}, {true, false, false}, {true, true, false}, {true, false, true}};
+  for (auto const& [changes, isCancelled, stopsRest] : cases) {
     TreeFile file;
     HBPosition(file.Get(), KNull).Put(HBSerialKey<9>(1), "value", 5);
     Editor editor(file.Get());
     editor.changes = changes;
+    editor.stopsRest = stopsRest;
     editor.SetTerminated(isCancelled);
-    EXPECT_EQ(file->Verify(nullptr), isCancelled ? kErrorCancelled : 0);
+    EXPECT_EQ(file->Verify(nullptr), isCancelled || stopsRest ? kErrorCancelled : 0);
     EXPECT_EQ(editor.begun, 1u);
   }
 }

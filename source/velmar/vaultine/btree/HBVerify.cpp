@@ -4,6 +4,7 @@
 #include "support/ApplicationInfo.h"
 #include "support/Debug.h"
 #include "support/Task.h"
+#include "support/Thread.h"
 #include "vaultine/btree/FileLock.h"
 #include "vaultine/btree/HPageVerify.h"
 #include "vaultine/btree/HPosInfo.h"
@@ -137,7 +138,7 @@ Error Verifier::CheckWalk() {
   task.Begin(mFile.GetPath().GetUserEntryFormat());
   std::uint32_t number = 1;
   for (; number <= mLast; ++number) {
-    if (!task.Continue(number)) {
+    if (!task.Continue(number) || (mIsAlone && Thread::CurrentThread()->IsTerminated())) {
       if (mStats || mFile.IsForceVerify()) {
         DebugPrint(14) << "QNVERIFY: user abort, aborting rest of verification from page #" << number;
         if (mFile.IsForceVerify()) Tell(95, number);
