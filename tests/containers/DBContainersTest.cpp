@@ -2060,15 +2060,19 @@ TEST_F(DBContainersTest, APictureThatIsPutAgainReplacesTheDamagedOne) {
 
 // Who copies a record whose picture a damaged page has taken along hears so, and the other one keeps its own.
 TEST_F(DBContainersTest, ALostPictureTakesNoOthersPlace) {
+  AddFields({{u"Logo", kDataContainer, DBField::kGlobal}});
   DBRecordCursor const damaged(*file, orders, AddPicture(u"Inside", "lost"));
   DBRecordCursor other(*file, orders, AddPicture(u"Inside", "good"));
-  HBPosition(file->GetMainFile(), KNull).Delete(LibraryEntry::GetPath(orders, HBSerialKey<5>(1)));
   DBData value;
   DBTransaction transaction;
-  ASSERT_EQ(GetValue(damaged, u"Inside", value), 0);
-  EXPECT_EQ(PutValue(other, transaction, u"Inside", value), kErrorMissing);
-  ASSERT_EQ(transaction.Commit(), 0);
-  EXPECT_EQ(GetPicture(other, u"Inside"), "good");
+  ASSERT_EQ(PutPicture(other, transaction, u"Logo", "good"), 0);
+  HBPosition(file->GetMainFile(), KNull).Delete(LibraryEntry::GetPath(orders, HBSerialKey<5>(1)));
+  for (char16_t const* const field : {u"Inside", u"Logo"}) {
+    ASSERT_EQ(GetValue(damaged, u"Inside", value), 0);
+    EXPECT_EQ(PutValue(other, transaction, field, value), kErrorMissing);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(GetPicture(other, field), "good");
+  }
 }
 
 // Their records find them empty.

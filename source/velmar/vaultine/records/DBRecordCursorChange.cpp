@@ -888,6 +888,11 @@ DBError DBRecordCursor::PutIntoHeldRecord(DBTransaction& transaction, DBData& va
   return 0;
 }
 
+// Its table has it no more, or its user doesn't see it. Else a text would take the place of what is there.
+static bool IsLostPicture(DBBinaryData const& value) noexcept {
+  return value.GetCount() == 0 && !value.GetStored() && !(value.GetKey() == KUnknown);
+}
+
 // A value that it has once, for all records.
 DBError DBRecordCursor::PutIntoTable(DBData& value, DBFieldSpec const& spec, DBDataType type) {
   HBKey<10> key;
@@ -895,6 +900,8 @@ DBError DBRecordCursor::PutIntoTable(DBData& value, DBFieldSpec const& spec, DBD
   HBPosition place;
   if (DBError const error = mProxy->GetGlobalRowPos(place); error != 0) return error;
   if (!place.IsValid(true)) return kErrorReadWrite;  // the temporary file is gone
+  if (type == kDataContainer && value.GetNativeType() == type && IsLostPicture(value.GetBinaryData()))
+    return kErrorMissing;
   if (DBError const error = value.Save(*mFileUser, place, key, type, mProxy->GetTableKey(), this); error != 0)
     return error;
   if (type == kDataContainer) mProxy->KeepGlobalContainer(key, value.GetBinaryData().GetStored());
@@ -917,11 +924,6 @@ DBError DBRecordCursor::FollowValue(DBTransaction& transaction, DBFieldSpec cons
   if (!isGlobal) return GetDependencies().Follow(transaction, *mWorking, spec);
   GetDependencies().FollowGlobal(transaction, spec);
   return 0;
-}
-
-// Its table has it no more, or its user doesn't see it. Else a text would take the place of what is there.
-static bool IsLostPicture(DBBinaryData const& value) noexcept {
-  return value.GetCount() == 0 && !value.GetStored() && !(value.GetKey() == KUnknown);
 }
 
 // All but long values stay in memory.
