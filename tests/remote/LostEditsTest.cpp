@@ -597,6 +597,9 @@ TEST_F(LostEditsTest, WhatIsBeingStoredIsStoredOnce) {
       EXPECT_EQ(isWhole ? list.Commit() : DBError(), 0);
       auto const commit = [&] { return isWhole ? lists.Commit() : list.Commit(); };
       goOn = [&] {
+        if (isWhole) {
+          EXPECT_EQ(DBValueList(lists, KUnknown).Create(), kErrorLockConflict);
+        }
         isWhole ? lists.Abort() : list.Abort();
         EXPECT_EQ(commit(), kErrorLockConflict);
         ++refused;
@@ -614,6 +617,25 @@ TEST_F(LostEditsTest, WhatIsBeingStoredIsStoredOnce) {
     HBSerialKey<7> key;
     EXPECT_TRUE(file->GetValueListCatalog().GetKeyByName(name, key, true)) << name.ToUTF8();
   }
+}
+
+// Where records follow, their tables are locked first.
+TEST_F(LostEditsTest, FunctionsThatAreBeingStoredAreNotGivenUp) {
+  DBFunction rate(eve->GetFunctionCatalog(), KUnknown);
+  CalculateCostBy(rate);
+  int factor = 2;
+  bool isBeingStored = false;
+  auto const store = [&](int) {
+    EXPECT_EQ(rate.Open(), 0);
+    EXPECT_EQ(rate.Set(u"Rate", u"x", Text(unistring::FromASCII("x * " + std::to_string(++factor)))), 0);
+    isBeingStored = true;
+    EXPECT_EQ(rate.Commit(), 0);
+    isBeingStored = false;
+    EXPECT_EQ(Get(DBRecordCursor(*file, orders, HBSerialKey<9>(1)), u"Cost"), std::to_string(factor * 7));
+  };
+  AskAmidEachCall(kEdit, store, [&] {
+    if (isBeingStored) rate.Abort();
+  });
 }
 
 // Each table has its global values, which windows show, and so may what she draws while the first of them comes.

@@ -139,9 +139,9 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
 }
 
 DBError DBCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  if (IsOpen() && Committing::IsAround(*this)) return kErrorLockConflict;
   if (!IsOpen() || PassingEdit::IsAround(*this)) return 0;
-  if (CatalogCommit::IsAround(*this)) return kErrorLockConflict;
-  std::optional<CatalogCommit> committing(std::in_place, *this);
+  std::optional<Committing> committing(std::in_place, *this);
   DBError error = MayStore(nullptr, false);
   if (error == 0) error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted();
@@ -353,7 +353,7 @@ void DBCatalog::Close() {
 }
 
 void DBCatalog::Abort() {
-  if (!IsOpen() || PassingEdit::IsAround(*this) || CatalogCommit::IsAround(*this)) return;
+  if (!IsOpen() || PassingEdit::IsAround(*this)) return;
   DoAbortProcessing();
   Close();
   ClearCachedData();

@@ -89,7 +89,7 @@ void DBCatalogMember::ClearCachedData() { mFlagsAreLoaded = mPrivateFlagsAreLoad
 // --- Opening and committing --------------------------------------------------------------------------------
 
 DBError DBCatalogMember::Open(bool ignoreCheckOut) {
-  if (PassingEdit::IsAround(*mCatalog)) return kErrorLockConflict;
+  if (PassingEdit::IsAround(*mCatalog) || Committing::IsAround(*this)) return kErrorLockConflict;
   if (mCatalog->LocksAllMembers() && !mCatalog->IsOpen()) return kErrorNotOpenForChange;
   if (!ignoreCheckOut && !IsNew() && IsCheckedOut()) {
     GetFileUser().FollowSchema();  // somebody may have checked it in since
@@ -184,6 +184,7 @@ void DBCatalogMember::Close() noexcept {
 DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
   if (!mCatalog) return kErrorNotOpenForChange;
   if (!IsOpen()) return 0;
+  if (Committing::IsAround(*this)) return kErrorLockConflict;
   if (mLevel > 0) {
     HBKey<255> inner;
     HBKey<255> outer;
@@ -195,8 +196,10 @@ DBError DBCatalogMember::Commit(bool abortOnError, InteractiveErrorHandler* hand
     root.Delete(inner);
     return 0;
   }
+  std::optional<Committing> committing(std::in_place, *this);
   DBError error = DoCommitProcessing(handler);
   if (error == 0) error = StoreCommitted(false);
+  committing.reset();
   if (error != 0) {
     if (abortOnError) Abort();
     return error;
@@ -250,7 +253,7 @@ DBError DBCatalogMember::Store(bool deleting) {
   if (!mIsNew && !deleting && WorksInFile()) IncrementModCount();
   // This waits for whoever changes the catalog's data, who may read other members and needs the file's lock to end it. So it comes
   // first.
-  std::optional<PassingEdit> edit(std::in_place, *mCatalog, this);
+  std::optional<PassingEdit> edit(std::in_place, *mCatalog);
   bool wasOpen = false;
   DBError error = mCatalog->BeginUpdate(*this, deleting, wasOpen);
   if (error != 0) return error;
@@ -279,13 +282,13 @@ DBError DBCatalogMember::Store(bool deleting) {
   // A host gets the catalog's data at the end of the change, as they are here: until then nobody else may change them there. And while he is
   // asked for it, so is the application, which must not have the file's lock in its hands.
   if (!wasOpen) mCatalog->LetGo(true);
+  edit.reset();
   if (mLock && mLock->GetLock()) {
     DBLockUser const user(GetFileUser(), 0);
     static_cast<void>(mLock->Unlock(2, &user));  // it is stored, whoever has the lock
   }
   DropCopies();
   Close();
-  edit.reset();
   return file ? HardenChanges(*file) : Error(0);
 }
 
@@ -302,7 +305,7 @@ void DBCatalogMember::DropCopies() {
 }
 
 void DBCatalogMember::Abort() {
-  if (!IsOpen() || PassingEdit::IsStoring(*this)) return;
+  if (!IsOpen() || Committing::IsAround(*this)) return;
   HBKey<255> path;
   GetKeyPath(path);
   if (mLevel > 0) {
@@ -364,7 +367,7 @@ DBError DBCatalogMember::CreateCopy(DBCatalogMember const& source, HBAbstractKey
 }
 
 DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
-  if (PassingEdit::IsStoring(*this)) return kErrorLockConflict;
+  if (Committing::IsAround(*this)) return kErrorLockConflict;
   if (mIsNew) {
     while (IsOpen()) Abort();  // the inner edits, too
     return 0;
@@ -373,8 +376,10 @@ DBError DBCatalogMember::Delete(InteractiveErrorHandler* handler) {
   if (!wasOpen) {
     if (DBError const error = Open(false); error != 0) return error;
   }
+  std::optional<Committing> committing(std::in_place, *this);
   DBError error = DoDeleteProcessing(handler);
   if (error == 0) error = StoreCommitted(true);
+  committing.reset();
   if (error != 0) {
     if (!wasOpen) Abort();
     return error;
