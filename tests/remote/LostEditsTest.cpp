@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "../support/WaitFor.h"
+#include "DBBaseDirectory.h"
 #include "DBFunction.h"
 #include "DBRecordSet.h"
 #include "DBRidList.h"
@@ -635,6 +636,24 @@ TEST_F(LostEditsTest, FunctionsThatAreBeingStoredAreNotGivenUp) {
   };
   AskAmidEachCall(kEdit, store, [&] {
     if (isBeingStored) rate.Abort();
+  });
+}
+
+// What becomes of pictures belongs to the folders, and lasts with their commit.
+TEST_F(LostEditsTest, FoldersThatAreBeingStoredKeepTheirOptions) {
+  DBBaseDirectoryCatalog& folders = eve->GetBaseDirectoryCatalog();
+  bool isBeingStored = false;
+  auto const store = [&](int) {
+    bool const generates = !folders.GetGenerateThumbnails();
+    EXPECT_EQ(folders.Open(), 0);
+    folders.SetGenerateThumbnails(generates);
+    isBeingStored = true;
+    EXPECT_EQ(folders.Commit(), 0);
+    isBeingStored = false;
+    EXPECT_EQ(folders.GetGenerateThumbnails(), generates);
+  };
+  AskAmidEachCall(kEdit, store, [&] {
+    if (isBeingStored) folders.Abort();
   });
 }
 

@@ -169,8 +169,8 @@ DBError DBBaseDirectoryCatalog::Commit(bool abortOnError, InteractiveErrorHandle
 }
 
 void DBBaseDirectoryCatalog::Abort() {
-  mPendingOptions.reset();
   DBCatalog::Abort();
+  if (!IsOpen()) mPendingOptions.reset();  // else they are being stored
 }
 
 std::unique_ptr<DBBaseDirectoryEntry> DBBaseDirectoryCatalog::Find(std::uint32_t key) {
