@@ -778,7 +778,8 @@ TEST_F(GuestRightsTest, GuestsEnterTextsInNewFonts) {
 TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
   DBPrivileges set(*file, KUnknown);
   LimitRecords(set, orders, {DBAccess::kView}, DBAccess::kEdit,
-               u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 ) and $$Rate * 2 = 3");
+               u"Customer = $$Who and $$Day = Date ( 5 ; 17 ; 2024 ) and $$Rate * 2 = 3 and "
+               u"GetAsDate ( $$Since ) = Date ( 2 ; 1 ; 2024 )");
   ASSERT_EQ(set.Commit(), 0);
   AddGuest(u"Cleo", u"pear", set.GetKey());
   Guest cleo(path, u"Cleo", u"pear");
@@ -789,6 +790,12 @@ TEST_F(GuestRightsTest, HostsKnowTheVariablesOfFormulas) {
   DBData rate;
   ASSERT_EQ(rate.SetAsText(u"1,5", Locale::kGerman), 0);
   cleo.file->GetGlobalVars().SetVariableValue(u"$$Rate", rate, true);
+  LocaleFormats formats = Locale(Locale::kEnglish)->GetFormats();
+  formats.dateOrder = LocaleFormats::kDMY;
+  static International const british(Locale::kEnglish, formats);
+  DBData since;
+  ASSERT_EQ(since.SetAsText(u"1/2/2024", Locale(british)), 0);
+  cleo.file->GetGlobalVars().SetVariableValue(u"$$Since", since, true);
   for (char16_t const* const who : {u"Ann", u"Ben", u"Ann"}) {
     DBData value;
     static_cast<void>(value.SetAsText(unistring(who), Locale()));

@@ -5,6 +5,7 @@
 #include "DBSession.h"
 #include "DBVarMap.h"
 #include "RCConnection.h"
+#include "support/LanguageTable.h"
 #include "vaultine/catalog/Patience.h"
 
 namespace Velmar {
@@ -21,7 +22,18 @@ Locale::Type GetLanguageOfFormats(Locale const& locale) {
   for (Locale::Type const language : {Locale::kExact, locale.GetType()}) {
     if (Locale(language).Equivalent(locale)) return language;
   }
-  return Locale::kNone;
+  // Countries have their own, such as Britain. Another language will do that reads numbers and dates alike, if need be without the sign
+  // between thousands.
+  LocaleFormats const& own = locale->GetFormats();
+  Locale::Type alike = Locale::kNone;
+  for (LanguageRow const& row : GetLanguageTable()) {
+    auto const language = static_cast<Locale::Type>(row.type);
+    LocaleFormats const& formats = Locale(language)->GetFormats();
+    if (formats.decimalSeparator != own.decimalSeparator || formats.dateOrder != own.dateOrder) continue;
+    if (formats.groupingSeparator == own.groupingSeparator) return language;
+    if (alike == Locale::kNone) alike = language;
+  }
+  return alike;
 }
 
 HBKey<30> VariablePath(HBAbstractKey const& variable, HBAbstractKey const& part) {
