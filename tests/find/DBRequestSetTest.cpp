@@ -212,6 +212,22 @@ TEST_F(DBRequestSetTest, ExpandVariables) {
   EXPECT_EQ(Criterion(request, u"Customer"), "7,5");
 }
 
+// On a German machine, say, where a program's own numbers and dates are written otherwise than the file's texts.
+TEST_F(DBRequestSetTest, NumbersAndDatesOfProgramsLookForTheTextsThatTheyWouldBe) {
+  DBTransaction transaction;
+  DBRequestCursor request(requests);
+  ASSERT_EQ(request.Create(transaction), 0);
+  DBField const customer = FieldOf(DBRecordCursor(*file, orders), u"Customer");
+  DBData number, date;
+  number.SetAsNumber(FixPt(7.5));
+  date.SetAsDate(DateTime(u"2024-12-31", Locale::kExact));
+  for (auto const& [value, text] : {std::pair(&number, "7.5"), {&date, "12/31/2024"}}) {
+    value->SetLocale(Locale::kGerman);
+    EXPECT_EQ(request.PutData(transaction, *value, DBFieldSpec(alias, customer.GetKey()), customer), 0);
+    EXPECT_EQ(Criterion(request, u"Customer"), text);
+  }
+}
+
 TEST_F(DBRequestSetTest, RunnersAnswerCatalogs) {
   DBQueryProgramRunner runner(*file);
   HBPosition root(file->GetMainFile(), KNull);

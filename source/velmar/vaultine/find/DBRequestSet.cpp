@@ -344,6 +344,10 @@ DBError DBRequestCursor::ValidateData(DBData& value, DBField const& field, DBFie
   constexpr std::uint32_t kStrict = DBField::kMustBeNumber | DBField::kMustBeDate | DBField::kMustBeTime;
   bool const isStrict = validate && field.HasAnyOfValidationOptions(kStrict);
   value.SetIsFindRequest(true);
+  // A number or a date looks for the text that it would be in a record, however this machine writes it.
+  DBDataType const kind = value.GetNativeType();
+  if (field.GetDataType() == kDataText && kind != kDataText)
+    value.Translate(&GetAliasFileUser(), kind, GetAliasFileUser().GetLocale());
   DBError error = DBRequestValidator(value, field.GetDataType(), isStrict, !validate).Validate();
   ProcessFieldError(GetAliasFileUser(), spec, handler, error);
   return error;
