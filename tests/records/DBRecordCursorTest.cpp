@@ -507,6 +507,22 @@ TEST_F(DBRecordCursorTest, LimitsTextsInTheLanguageOfTheFile) {
   }
 }
 
+// A program's own number is written as on its machine until then.
+TEST_F(DBRecordCursorTest, ChecksNumbersAsTheTextsThatTheyWillBe) {
+  AddFields({{u"Size", kDataText, 0, DBField::kExisting}});
+  DBTransaction transaction;
+  DBRecordCursor cursor(*file, orders);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  ASSERT_EQ(Put(cursor, transaction, u"Size", u"1.5"), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  ASSERT_EQ(cursor.Create(transaction), 0);
+  DBData value;
+  value.SetLocale(Locale::kGerman);
+  value.SetAsNumber(FixPt(1.5));
+  DBField const size = FieldOf(cursor, u"Size");
+  EXPECT_EQ(cursor.PutData(transaction, value, DBFieldSpec(orders, size.GetKey()), size), 0);
+}
+
 TEST_F(DBRecordCursorTest, CalculationsOfTemporaryTablesHaveValues) {
   DBFieldSpec const name = MakeTempTable(*file);
   DBFieldCatalog& fields = file->GetTableProxy(name.GetTableKey()).GetFieldCatalog();

@@ -71,6 +71,9 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   }
   DBError error;
   if (!value.IsEmpty()) {
+    // A number or a date is checked as the text that it will be, however this machine writes it.
+    DBDataType const kind = value.GetNativeType();
+    if (type == kDataText && kind != kDataText) value.Translate(mFileUser, kind, mFileUser->GetLocale());
     DBDataType checked = kDataNone;
     bool isStrict = true;
     if (options & DBField::kMustBeNumber) {
