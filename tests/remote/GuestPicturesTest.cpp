@@ -750,6 +750,21 @@ TEST_F(HiddenPicturesTest, AreInWhatIsStoredOfThem) {
   }
 }
 
+// As in a service, where everybody has a session of the same process. The host refused her copy.
+TEST_F(HiddenPicturesTest, AreCopiedBesideSomebodyWhoSeesThem) {
+  ASSERT_EQ(Change(*file, u"Secure", "secret"), 0);
+  ASSERT_NO_FATAL_FAILURE(Login());
+  Guest ann;
+  Open(ann);
+  EXPECT_EQ(Look(*ann.file, u"Secure"), "secret");
+  DBTransaction transaction;
+  DBRecordCursor const order(*cleo.file, orders, HBSerialKey<9>(1));
+  DBRecordCursor copy(*cleo.file, orders);
+  ASSERT_EQ(copy.Create(transaction, &order), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Look(*file, u"Secure", copy.GetRowKey().GetValue()), "secret");
+}
+
 // A check asks for the picture, too.
 TEST_F(HiddenPicturesTest, AreNotEmptyInFormulas) {
   AddFields(

@@ -456,7 +456,7 @@ private:
     return record.GetAnchor(file, source) && target.CopyFrom(record, key, key, 0, nullptr);
   }
 
-  // From these very nodes: the cursor may read newer ones. False: it is lost.
+  // From these very nodes: the cursor may read newer ones. False: it is lost, or its host has it for the copy.
   bool KeepPicture(DBHeldRow& to, HBKey<10> const& key, DBRowValues::Value const& value) {
     DBTempDataPtr container;
     static_cast<void>(
@@ -469,8 +469,13 @@ private:
     if (!(entry == KUnknown) && !picture.GetStored() && IsLost(key, entry)) return false;
     // Its host keeps it, too: the source may get another one before this is committed.
     if (picture.GetStored() && mFileUser.IsRemote() &&
-        DBHostContainers::Get().Keep(mFileUser, mTable.GetTableKey(), entry) != 0)
+        DBHostContainers::Get().Keep(mFileUser, mTable.GetTableKey(), entry) != 0) {
+      // Others of this process may see what is hidden from its user.
+      if (mFileUser.GetFieldAccess(mTable.GetTableKey(), DBFieldSpec(key).GetFieldKey()) ==
+          DBField::kNoAccess)
+        return false;
       static_cast<void>(IsLost(key, entry));
+    }
     to.Keep(picture.GetStored());
     return true;
   }
