@@ -60,6 +60,10 @@ int CurrentUser::Solve(Value& result) {
   return 0;
 }
 
+CurrentMoment::CurrentMoment(QueryEnv& env, DBDataType type) noexcept : mEnv(env), mType(type) {
+  env.asksForTime = true;
+}
+
 int CurrentMoment::Solve(Value& result) {
   result.SetTime(mEnv.now, mType);
   return 0;

@@ -284,7 +284,7 @@ private:
 // The date, the time or both, when the statement began.
 class CurrentMoment final : public Expression {
 public:
-  CurrentMoment(QueryEnv const& env, DBDataType type) noexcept : mEnv(env), mType(type) {}
+  CurrentMoment(QueryEnv& env, DBDataType type) noexcept;
   DBDataType GetType() const override { return mType; }
   int Solve(Value& result) override;
 

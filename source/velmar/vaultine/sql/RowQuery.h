@@ -21,7 +21,8 @@ struct QueryEnv {
   Task* task = nullptr;
   bool writes = false;    // then nothing that its user may not read is taken for empty
   std::uint64_t run = 0;  // the number of the run: what was found in others is found anew
-  DateTime now = {};      // for all rows, however long they take
+  bool asksForTime = false;
+  DateTime now = {};  // for all rows, however long they take
 };
 
 // A query that gives rows: a SELECT or a UNION of others. It belongs to a statement and may run many times,

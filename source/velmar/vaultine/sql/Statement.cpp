@@ -54,7 +54,7 @@ DBError Statement::Execute(DBTransaction& transaction, Task& task) {
   if (DBError const error = CheckTables(); error != 0) return error;
   mEnv.transaction = &transaction;
   mEnv.task = &task;
-  mEnv.now = DateTime::Now();
+  if (mEnv.asksForTime) mEnv.now = DateTime::Now();  // which takes a third as long as a short statement
   ++mEnv.run;
   mHeldRows.clear();
   mResultSize = 0;
