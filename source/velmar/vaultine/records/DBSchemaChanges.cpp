@@ -127,7 +127,9 @@ public:
     if (mFileUser.IsReadOnly())
       return DBFileError(kErrorCannotOpenReadOnly, mFileUser.GetUniversalPath(), unistring());
     // What follows from them is stored for everybody, and they with it.
-    for (DBTableProxy* const table : GetTables()) table->TakeGlobalsOfOthers();
+    if (ChangesValues(list)) {
+      for (DBTableProxy* const table : GetTables()) table->TakeGlobalsOfOthers();
+    }
 
     HBKey<15> records;
     records.Concat(mTable, KItems);
@@ -197,6 +199,14 @@ public:
   }
 
 private:
+  // Else there is only something new, or another name.
+  static bool ChangesValues(HBPosition const& list) {
+    constexpr std::uint32_t kOfDefinitions =
+        DBFieldCatalog::kUpdateDependencies | DBFieldCatalog::kNameChanged | DBFieldCatalog::kFieldDeleted;
+    std::vector<ListedField> const fields = ReadList(list);
+    return std::any_of(fields.begin(), fields.end(),
+                       [](ListedField const& field) { return (field.operations & ~kOfDefinitions) != 0; });
+  }
   // Those that the file user has in use. He keeps what he knows of deleted ones, and these may be thousands.
   std::vector<DBTableProxy*> GetTables() const {
     std::vector<DBTableProxy*> tables;
