@@ -82,7 +82,7 @@ public:
   explicit Place(DBRecordCursor& cursor)
       : mCursor(cursor), mSet(cursor.GetRecordSet()), mRow(cursor.GetRowKey()) {}
   void GoBack() const {
-    mCursor.SetRecordSet(mSet);
+    if (mCursor.GetRowSet() != mSet.get()) mCursor.SetRecordSet(mSet);
     mCursor.Set(mRow);
   }
 

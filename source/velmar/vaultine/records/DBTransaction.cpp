@@ -154,6 +154,8 @@ static HBSerialKey<7> GetPrivilegeSet(DBFileUser const& fileUser) {
 std::uint32_t DBTransaction::Table::NoteLogin() {
   if (proxy->HasOwnRecords()) return 0;
   DBFileUser const& fileUser = proxy->GetFileUser();
+  std::uint32_t const version = fileUser.GetAccessVersion();
+  if (lastLogin != 0 && lastLoginVersion == version) return lastLogin;
   bool const isOfScript = fileUser.IsGivenFullAccess();
   auto const known = std::find_if(logins.begin(), logins.end(), [&](Login const& login) {
     return login.isOfScript == isOfScript && IsSameLogin(login);
@@ -163,7 +165,8 @@ std::uint32_t DBTransaction::Table::NoteLogin() {
     logins.push_back({HBKey<15>(fileUser.GetUserAccountKey()), fileUser.GetUserNameW(),
                       GetPrivilegeSet(fileUser), isOfScript});
   }
-  return place + 1;
+  lastLoginVersion = version;
+  return lastLogin = place + 1;
 }
 
 bool DBTransaction::Table::IsSamePerson(Login const& login) const {

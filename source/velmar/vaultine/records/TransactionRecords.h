@@ -191,6 +191,8 @@ struct DBTransaction::Table : DBHeldRows {
     bool isOfScript;
   };
   std::vector<Login> logins;
+  std::uint32_t lastLogin = 0;  // noted at this DBFileUser::GetAccessVersion, which each login changes
+  std::uint32_t lastLoginVersion = 0;
   std::uint32_t NoteLogin();  // 0: it is not to be asked again
   bool IsSamePerson(Login const& login) const;
   bool IsSameLogin(Login const& login) const;
