@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "HBTranLogManagerMain.h"
+#include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/Digits.h"
 #include "support/FileTurn.h"
@@ -234,8 +235,17 @@ std::uint64_t TLLog::GetMostPages() const noexcept {
 }
 
 bool TLLog::HasRoom(std::uint64_t pages, std::uint64_t more) const {
-  return !mDisabled && pages <= GetMostPages() &&
-         mFolderClaim->GetFreeSpaceOnVol() >= pages * kPageInLog + more;
+  constexpr std::uint64_t kPlenty = 1 << 30;
+  constexpr std::uint32_t kMoment = 16;  // milliseconds, in which no disk loses that
+  if (mDisabled || pages > GetMostPages()) return false;
+  // Each commit asks, and the system takes as long to answer as the rest of a small one.
+  Tick const now = Tick::CurrentTick();
+  Tick const hadPlenty(mHadPlenty.load(std::memory_order_relaxed));
+  std::uint64_t const wanted = pages * kPageInLog + more;
+  if (wanted < kPlenty / 2 && !hadPlenty.IsNever() && now.DiffmSecs(hadPlenty) < kMoment) return true;
+  std::uint64_t const free = mFolderClaim->GetFreeSpaceOnVol();
+  if (free >= wanted + kPlenty) mHadPlenty.store(now.GetValue(), std::memory_order_relaxed);
+  return free >= wanted;
 }
 
 Error TLLog::Harden(TLHBFile& file) {

@@ -83,6 +83,7 @@ private:
   std::uint64_t mFileSize = 0;  // of each file
   std::vector<RingFile> mRing;  // this and the next belong to who makes a round
   std::size_t mCurrent = 0;
+  mutable std::atomic<std::uint32_t> mHadPlenty{0};  // of room for others: the tick at which it was looked
   std::atomic<bool> mDisabled{true};
   Error mStart;  // whether that has succeeded
   std::atomic<bool> mHasToldStart{true};
