@@ -42,7 +42,7 @@ public:
     kEntryOption6 = 0x40,
     kReplaceExisting = 0x80,
     kFixedEntry = 0x100,  // for applications to heed: the engine lets the value be changed
-    // Instead of kEnterSerial: a record that is refused takes none, unless the host of a guest refuses it.
+    // Instead of kEnterSerial: a record that is refused takes none, unless the host of a guest refuses it, or is lost just then.
     kEnterSerialOnCommit = 0x200,
     kLookup = 0x400,
     kUnmodifiable = 0x800,  // in external tables alone
