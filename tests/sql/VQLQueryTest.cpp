@@ -1014,6 +1014,21 @@ TEST_F(VQLQueryTest, GivenValuesStayWhereOthersWouldBeEntered) {
   EXPECT_EQ(getSales(), "2,4,5|3,8,9|4,,|2,4,5");
 }
 
+// Somebody gives their field a formula while the statement makes its first record.
+TEST_F(VQLQueryTest, GivenValuesStayWhereOthersAreEnteredFromNowOn) {
+  FunctionOfTest const function;
+  Ask("CREATE TABLE sales (price INT, amount INT, late INT)");
+  FunctionOfTest::sWork = [] {};
+  EnterByItself(u"sales", u"late", u"Meanwhile");
+  FunctionOfTest::sWork = [&, isDone = false]() mutable {
+    if (!std::exchange(isDone, true)) EnterByItself(u"sales", u"price", u"10 * amount");
+  };
+  EXPECT_EQ(Ask("INSERT INTO sales (price, amount) VALUES (4, 1), (4, 2)"), "");
+  EXPECT_EQ(Ask("SELECT price FROM sales"), "4|4");
+  EXPECT_EQ(Ask("UPDATE sales SET amount = 3"), "");
+  EXPECT_EQ(Ask("SELECT price FROM sales"), "30|30");
+}
+
 TEST_F(VQLQueryTest, GivenNumbersStayWhereTheCommitWouldEnterThem) {
   Ask("CREATE TABLE bills (id INT UNIQUE, receipt INT NOT NULL, name VARCHAR(3))");
   NumberAtCommit(u"bills", u"id");

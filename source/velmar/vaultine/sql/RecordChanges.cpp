@@ -204,7 +204,6 @@ bool RecordChange::FollowOthers() const {
 }
 
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {
-  if (mFreeFields.empty()) return PutValue(table, target, value);
   HBSerialKey<5> const& key = target.column->key;
   bool const isRounded = std::find(mRoundedFields.begin(), mRoundedFields.end(), key) != mRoundedFields.end();
   // The formula that cuts off decimals has the default of its column, too. Only a new record gets that in place of NULL.
