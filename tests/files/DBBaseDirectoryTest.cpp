@@ -5,6 +5,7 @@
 #include "../records/Shop.h"
 #include "DBCatalogItemList.h"
 #include "DBValueList.h"
+#include "SessionWith.h"
 
 namespace Velmar {
 namespace {
@@ -91,6 +92,31 @@ TEST_F(DBBaseDirectoryTest, SaysWhatFitsIntoTheHeader) {
   EXPECT_EQ(room.GetRemainingTotalAllowed(), 0u);
   room.DidDeleteValue(unistring(707, u'x'));
   EXPECT_EQ(room.GetRemainingForAMember(), 708u);
+}
+
+// A window begins the next edit as it hears of this one, and gives that up.
+TEST_F(DBBaseDirectoryTest, OptionsAreStoredBeforeAnybodyHears) {
+  struct Hearing : DBFileUser {
+    using DBFileUser::DBFileUser;
+    void OnCatalogChange(HBAbstractKey const&, HBAbstractKey const&) override {
+      if (!std::exchange(isAwaited, false)) return;
+      EXPECT_EQ(GetBaseDirectoryCatalog().Open(), 0);
+      GetBaseDirectoryCatalog().Abort();
+    }
+    bool isAwaited = false;
+  };
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  SessionWith<Hearing> hearing;
+  ASSERT_EQ(hearing.OpenFileUser(file, engine.GetPath()), 0);
+  bool const generates = !folders().GetGenerateThumbnails();
+  ASSERT_EQ(folders().Open(), 0);
+  folders().SetGenerateThumbnails(generates);
+  auto& user = static_cast<Hearing&>(*file);
+  user.isAwaited = true;
+  EXPECT_EQ(folders().Commit(), 0);
+  EXPECT_FALSE(user.isAwaited);
+  EXPECT_EQ(folders().GetGenerateThumbnails(), generates);
+  EXPECT_EQ(hearing.CloseFileUser(file), 0);
 }
 
 // What an application's own kind of member would have.

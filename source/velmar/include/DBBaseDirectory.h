@@ -76,8 +76,10 @@ public:
 
 private:
   enum ThumbnailOptions : std::uint16_t { kGenerate = 0x01, kKeep = 0x02 };
+  DBError StoreCommitted() override;
   std::uint16_t GetOptions() const;
   void SetOption(ThumbnailOptions option, bool on);
+  void StoreOptions();
 
   unistring mPathPrefix;
   std::optional<std::uint16_t> mPendingOptions;

@@ -155,14 +155,24 @@ DBError DBBaseDirectoryCatalog::GenerateMemberKey(HBAbstractKey& key) {
   return 0;
 }
 
+void DBBaseDirectoryCatalog::StoreOptions() {
+  if (!mPendingOptions) return;
+  GetFileUser().GetPreferences().number7 = *mPendingOptions;
+  mPendingOptions.reset();
+  GetFileUser().SavePreferences();
+}
+
+// Whoever hears of the commit may begin the next edit, and give that up.
+DBError DBBaseDirectoryCatalog::StoreCommitted() {
+  DBError const error = DBCatalog::StoreCommitted();
+  if (error == 0) StoreOptions();
+  return error;
+}
+
 // The list in the header follows, so that it is right whenever the file is looked at.
 DBError DBBaseDirectoryCatalog::Commit(bool abortOnError, InteractiveErrorHandler* handler) {
+  if (!IsOpen()) StoreOptions();
   if (DBError const error = DBCatalog::Commit(abortOnError, handler); error != 0) return error;
-  if (mPendingOptions) {
-    GetFileUser().GetPreferences().number7 = *mPendingOptions;
-    mPendingOptions.reset();
-    GetFileUser().SavePreferences();
-  }
   // The catalog has them in any case; those who add folders have asked whether they fit.
   static_cast<void>(DBBaseDirectoryFileHeaderUtility(*this).SerializeIntoHeader());
   return 0;
