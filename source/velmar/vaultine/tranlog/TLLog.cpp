@@ -236,7 +236,7 @@ std::uint64_t TLLog::GetMostPages() const noexcept {
 
 bool TLLog::HasRoom(std::uint64_t pages, std::uint64_t more) const {
   constexpr std::uint64_t kPlenty = 1 << 30;
-  constexpr std::uint32_t kMoment = 16;  // milliseconds, in which no disk loses that
+  constexpr std::uint32_t kMoment = 16;  // milliseconds, in which hardly any disk loses that
   if (mDisabled || pages > GetMostPages()) return false;
   // Each commit asks, and the system takes as long to answer as the rest of a small one.
   Tick const now = Tick::CurrentTick();
