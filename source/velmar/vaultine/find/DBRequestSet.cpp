@@ -14,6 +14,7 @@
 #include "DBTransaction.h"
 #include "DBVarMap.h"
 #include "support/Application.h"
+#include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/find/DBRequestValidator.h"
 #include "vaultine/records/DBCursorValues.h"
 #include "vaultine/records/DBRowReader.h"
@@ -345,9 +346,8 @@ DBError DBRequestCursor::ValidateData(DBData& value, DBField const& field, DBFie
   bool const isStrict = validate && field.HasAnyOfValidationOptions(kStrict);
   value.SetIsFindRequest(true);
   // A number or a date looks for the text that it would be in a record, however this machine writes it.
-  DBDataType const kind = value.GetNativeType();
-  if (field.GetDataType() == kDataText && kind != kDataText)
-    value.Translate(&GetAliasFileUser(), kind, GetAliasFileUser().GetLocale());
+  if (field.GetDataType() == kDataText && value.GetNativeType() != kDataText)
+    BringIn(value, GetAliasFileUser());
   DBError error = DBRequestValidator(value, field.GetDataType(), isStrict, !validate).Validate();
   ProcessFieldError(GetAliasFileUser(), spec, handler, error);
   return error;

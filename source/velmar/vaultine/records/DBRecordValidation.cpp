@@ -12,6 +12,7 @@
 #include "support/MemoryReserve.h"
 #include "support/StopWatch.h"
 #include "support/TextIterator.h"
+#include "vaultine/calc/DBBuiltins.h"
 #include "vaultine/calc/DBExternalHost.h"
 #include "vaultine/records/DBRowReader.h"
 #include "vaultine/records/DBUniqueValues.h"
@@ -72,8 +73,7 @@ DBError DBRecordCursor::ValidateData(DBTransaction& transaction, DBData& value, 
   DBError error;
   if (!value.IsEmpty()) {
     // A number or a date is checked as the text that it will be, however this machine writes it.
-    DBDataType const kind = value.GetNativeType();
-    if (type == kDataText && kind != kDataText) value.Translate(mFileUser, kind, mFileUser->GetLocale());
+    if (type == kDataText && value.GetNativeType() != kDataText) BringIn(value, *mFileUser);
     DBDataType checked = kDataNone;
     bool isStrict = true;
     if (options & DBField::kMustBeNumber) {

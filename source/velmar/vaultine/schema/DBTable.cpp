@@ -293,8 +293,8 @@ void DBTableCatalog::FinishDeletion(bool committed) {
     if (mHoldsDeletedLists) fileUser.GetMainFile()->GetMasterRecList(HBSerialKey<5>(key)).Release();
   }
   mHoldsDeletedLists = false;
-  if (committed)
-    return;  // a host is asked to unlock them, and so is the application, which may need the file
+  // A host is asked to unlock them, and so is the application, which may need the file.
+  if (committed) return;
   for (auto const& [key, lock] : std::exchange(mDeleted, {})) static_cast<void>(lock->Unlock(0));
 }
 

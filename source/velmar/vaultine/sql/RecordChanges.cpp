@@ -96,18 +96,13 @@ int ContainerExpr::Solve(Value& result) {
 // Of the whole table: some are entered from others.
 void RecordChange::KeepGlobals(TableInfo const& table) {
   mWrittenGlobals.clear();
-  std::uint32_t const version = table.GetProxy().GetFileUser().GetLocalSchemaVersion();
-  if (mPlainVersion == version) return;
   auto const isGlobal = [](DBField const& field) {
     return field.HasOptions(DBField::kGlobal) && field.GetFieldType() == DBField::kDataField;
   };
   bool const isGiven = std::any_of(mTargets.begin(), mTargets.end(), [&](TargetField const& target) {
     return isGlobal(*target.column->field);
   });
-  if (!isGiven && !table.GetProxy().GetFieldCatalog().HasEnteredGlobal()) {
-    if (!FollowOthers()) mPlainVersion = version;
-    return;
-  }
+  if (!isGiven && !table.GetProxy().GetFieldCatalog().HasEnteredGlobal()) return;
   DBRecordCursor record(GetFileUser(), table.GetKey());
   record.SetAccessFlags(kAsEngine);
   DBMemberTypedIterator<DBField> fields(table.GetProxy().GetFieldCatalog(), DBCatalog::kByKey);
@@ -179,8 +174,11 @@ void RecordChange::PutGlobals(Globals former) {
 // A field that looks its value up, or calculates it from others, takes what the statement gives it, wherever that stands among the
 // values of those others. NULL leaves it free to do so.
 void RecordChange::BeginRecord(TableInfo& table) {
+  bool const areEntered = std::any_of(mTargets.begin(), mTargets.end(), [](TargetField const& target) {
+    return target.column->field->HasAnyOfOptions(kFollowsOthers);
+  });
+  if (!areEntered) return;
   std::uint32_t const version = table.GetProxy().GetFileUser().GetLocalSchemaVersion();
-  if (mPlainVersion == version || !FollowOthers()) return;
   if (mFields.empty() || version != mSchemaVersion) {  // what others have added is entered, too
     mFields.clear();
     mRoundedFields.clear();
@@ -195,12 +193,6 @@ void RecordChange::BeginRecord(TableInfo& table) {
   }
   mFreeFields = mFields;
   table.GetCursor().SetAutoEntryEnabled(true, &mFreeFields);
-}
-
-bool RecordChange::FollowOthers() const {
-  return std::any_of(mTargets.begin(), mTargets.end(), [](TargetField const& target) {
-    return target.column->field->HasAnyOfOptions(kFollowsOthers);
-  });
 }
 
 DBError RecordChange::Put(TableInfo& table, TargetField const& target, Value const& value) {

@@ -67,13 +67,11 @@ protected:
 private:
   DBError PutValue(TableInfo& table, TargetField const& target, Value const& value);
   void PutGlobalsBackWithoutHost(DBTableProxy& table);
-  bool FollowOthers() const;  // any of the targets
 
   std::vector<DBFieldSpec> mWrittenGlobals;               // by each record; the others may be large
   std::optional<Velmar::HBTempPosition> mGlobalsOfGuest;  // with their results, as mGlobals
   DBError mRowError;
   DBData mData;
-  std::optional<std::uint32_t> mPlainVersion;  // of a schema without global or entered targets
   std::uint32_t mSchemaVersion = 0;
   std::vector<HBSerialKey<5>> mFields;         // of the table
   std::vector<HBSerialKey<5>> mRoundedFields;  // those with a number of decimals
