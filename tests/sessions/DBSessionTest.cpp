@@ -29,6 +29,7 @@
 #include "DBPrivileges.h"
 #include "DBUserAccount.h"
 #include "HBEncryptionHandler.h"
+#include "support/Clock.h"
 #include "support/Debug.h"
 #include "support/Task.h"
 #include "support/WatchedCall.h"
@@ -617,10 +618,11 @@ TEST_F(DBSessionTest, WhoeverIsKeptOffForAMomentWaits) {
     auto opened = std::async(std::launch::async, [&, options = flags] {
       return session.OpenFileUser(file, engine.GetPath(), nullptr, {}, options);
     });
-    for (bool const tries : {true, false}) {  // until it was refused
-      while (use->HasOthers() != tries &&
-             opened.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
-        std::this_thread::yield();
+    // Until it was refused. It tries only for moments between its rests, which are easily missed on a busy machine, and gives up after ten
+    // seconds.
+    Tick const begin = Tick::CurrentTick();
+    for (bool const tries : {true, false}) {
+      while (use->HasOthers() != tries && begin.DiffCurrentSecs() < 2) std::this_thread::yield();
     }
     EXPECT_EQ(other.Close(), 0);
     use.reset();
