@@ -1,8 +1,11 @@
+#include "../peers/BadNetwork.h"
 #include "../records/TempTable.h"
 #include "../records/Window.h"
 #include "../support/WaitFor.h"
 #include "DBExpressionEnv.h"
 #include "DBLibrary.h"
+#include "DBRelation.h"
+#include "DBTableAlias.h"
 #include "DBUserAccount.h"
 #include "GuestPictures.h"
 
@@ -80,6 +83,72 @@ TEST_F(GuestPicturesTest, PicturesGetIntoLongFolders) {
   ASSERT_EQ(files.size(), 2u);
   for (int i = 0; i < 2; ++i)
     EXPECT_TRUE(files[i].ends_with("東京/" + std::to_string(i + 1) + "/photo.jpg")) << files[i];
+}
+
+// Whatever of the chosen order has come before the line breaks: what follows from it is stored with the number.
+TEST_F(GuestPicturesTest, WhatFollowsIsWholeWhereverTheLineBreaks) {
+  constexpr int kMoments = 20;
+  InstallFinds();
+  HBSerialKey<5> const others = AddOccurrence(u"Others");
+  {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
+    HBSerialKey<5> const from = schema.GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    ASSERT_EQ(relation.Create(), 0);
+    ASSERT_EQ(relation.SetTables(from, others), 0);
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual,
+                                         HBSerialKey<5>(fields.GetKeyByName(u"Quantity")),
+                                         HBSerialKey<5>(fields.GetKeyByName(u"Number"))));
+    ASSERT_EQ(relation.Commit(), 0);
+    AddFields(schema, {{u"Photo", kDataContainer},
+                       {u"Label", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+                        u"Others::Customer & \"!\""},
+                       {u"Line", kDataText, 0, 0, u"Label & \" \" & Price"}});
+    for (auto const& [name, source] : {std::pair(u"Photo", u"Inside"), std::pair(u"Price", u"Price")}) {
+      DBField field(fields, fields.GetKeyByName(name));
+      ASSERT_EQ(field.Open(), 0);
+      field.SetOptions(DBField::kLookup);
+      field.SetLookupDef({.source = {others, fields.GetKeyByName(source)}, .context = from});
+      ASSERT_EQ(field.Commit(), 0);
+    }
+    ASSERT_EQ(schema.Commit(), 0);
+  }
+  std::string const photo = Noise(50000, 2);
+  ASSERT_EQ(Change(*file, u"Inside", Noise(50000, 1), 1), 0);
+  ASSERT_EQ(Change(*file, u"Inside", photo, 2), 0);
+  BadNetwork way(address.GetPort());
+  RCNetAddress around(u"127.0.0.1");
+  around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+  MakePathFromNetAddress(path, around, u"Shop");
+  for (long moment = 0, bytes = 0; moment <= kMoments; ++moment) {
+    SCOPED_TRACE(moment);
+    Guest guest;
+    Open(guest);
+    DBTransaction changes;
+    DBRecordCursor order(*guest.file, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"1"), 0);
+    ASSERT_EQ(Get(order, u"Line"), "Ann! 7");
+    long const before = way.bytes;
+    if (moment > 0) way.last = before + 1 + bytes * (moment - 1) / kMoments;
+    DBError const error = Put(order, changes, u"Quantity", u"2");
+    if (moment == 0) bytes = way.bytes - before;
+    EXPECT_TRUE(error == 0 || (moment > 0 && error == 20603)) << error.GetCode();
+    way.last = 0;
+    if (moment > 0) {
+      guest.file->GetMainFile()->GetConnection()->Disconnect();
+      ASSERT_EQ(guest.session.ReconnectFile(*guest.file), 0);
+      ASSERT_EQ(changes.RelockRecords(), 0);
+    }
+    ASSERT_EQ(changes.Commit(), 0);
+    HBSerialKey<9> const row = order.GetRowKey();
+    DBRecordCursor const stored(*file, orders, row);
+    EXPECT_EQ(Get(stored, u"Quantity") + " " + Get(stored, u"Line"), "2 Ben! 1.5");
+    EXPECT_TRUE(GetPicture(stored, u"Photo") == photo);
+  }
 }
 
 // The host's application says where the folders for pictures are.

@@ -1152,24 +1152,37 @@ protected:
   HBSerialKey<5> columns[2];
 };
 
-// What can't be looked up isn't taken for missing.
+// What can't be looked up isn't taken for missing. Whoever goes on with the order gets it with the commit, unless he has typed it.
 TEST_F(PricesTest, NothingIsLookedUpWithoutItsHost) {
+  struct {
+    char16_t const* field;
+    char16_t const* then;  // what she enters there when her host is back
+    std::string price;
+    std::string order;
+  } const cases[] = {{u"Customer", u"Ben", "8", "Ben 5 x 8 = 40"},
+                     {u"Quantity", u"6", "", "Ben 6 x 8 = 48"},
+                     {u"Price", u"7", "7", "Ben 5 x 7 = 35"}};
   InstallFinds();
   int const port = way->GetPort();
   AddPrices();
-  remote->GetHost()->TakeNews();
-  DBTransaction changes;
-  DBRecordCursor order(*remote, orders);
-  ASSERT_EQ(order.Create(changes), 0);
-  ASSERT_EQ(Put(order, changes, u"Customer", u"Cleo"), 0);
-  way.reset();  // of which nobody has heard before he looks there
-  EXPECT_EQ(Put(order, changes, u"Customer", u"Ben"), 20603);
-  way.emplace(address.GetPort(), "127.0.0.1", port);
-  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
-  ASSERT_EQ(changes.RelockRecords(), 0);
-  EXPECT_EQ(Put(order, changes, u"Customer", u"Ben"), 0);
-  EXPECT_EQ(Get(order, u"Price"), "8");
-  EXPECT_EQ(changes.Commit(), 0);
+  for (auto const& [field, then, price, whole] : cases) {
+    remote->GetHost()->TakeNews();
+    DBTransaction changes;
+    DBRecordCursor order(*remote, orders);
+    ASSERT_EQ(order.Create(changes), 0);
+    ASSERT_EQ(Put(order, changes, u"Customer", u"Cleo"), 0);
+    ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+    way.reset();  // of which nobody has heard before he looks there
+    EXPECT_EQ(Put(order, changes, u"Customer", u"Ben"), 20603);
+    way.emplace(address.GetPort(), "127.0.0.1", port);
+    ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+    ASSERT_EQ(changes.RelockRecords(), 0);
+    EXPECT_EQ(Put(order, changes, field, then), 0);
+    EXPECT_EQ(Get(order, u"Price"), price);
+    EXPECT_EQ(changes.Commit(), 0);
+    std::string const stored = GetOrders(*file).back();
+    EXPECT_EQ(stored.substr(stored.find(' ') + 1), whole);
+  }
 }
 
 // A kill has taken the last customer from the host, and the next one has his number, or will get it.

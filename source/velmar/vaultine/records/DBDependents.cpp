@@ -137,10 +137,12 @@ private:
   DBError Solve(DBCalcFormula& formula, DBField const& field, bool autoExtend);
   // What is being written, or what that reads.
   bool LacksFunctions() const noexcept { return DBExternalHost::CountMissingFunctions() != mMissing; }
-  bool IsLeftToHost(DBField const& field);
+  bool IsLeftToHost(DBField const& field, bool isMissed = false);
   DBError Write(DBField const& field);
   DBError FindLoss(DBError const& error) const;
   void NoteLoss(DBError const& error);
+  // What can't be entered since something wasn't to be had now. Who stops a sum wants no other value.
+  void LeaveMissed(DBField const& field, DBError const& error);
 
   DBDependents& mOwner;
   DBTransaction& mTransaction;
@@ -610,6 +612,11 @@ void DBDependents::Entry::NoteLoss(DBError const& error) {
   if (mLoss == 0) mLoss = FindLoss(error);
 }
 
+void DBDependents::Entry::LeaveMissed(DBField const& field, DBError const& error) {
+  DBError const loss = FindLoss(error);
+  if (loss != 0 && !(loss == kErrorCancelled)) static_cast<void>(IsLeftToHost(field, true));
+}
+
 // What a table has once is not among the values of its records.
 std::int16_t DBDependents::Entry::GetLastStored(DBField const& field) const {
   HBSerialKey<5> const key(field.GetKey());
@@ -714,6 +721,7 @@ DBError DBDependents::Entry::Write(DBField const& field) {
   if (error == kErrorDiskFull && mLoss == 0) mLoss = error;
   if (!mHeld || !IsOfRecord(field)) {
     NoteLoss(error);
+    LeaveMissed(field, error);
   } else if (!IsGivenUp()) {  // a picture, which the commit tries to store again
     DBTransaction::GetCalculator(*mHeld).Note(*mRecord, *mHeld, GetValueKey(), false);
   }
@@ -807,13 +815,15 @@ void DBDependents::Entry::EnterCalculation(DBField const& field) {
   RefCountedObjPtr<DBCalcFormula> const formula = field.GetCalculationCode(DBField::kEntryFormula);
   if (!formula) return;
   DBError const error = Solve(*formula, field, true);
+  if (isKept) return;
   // As with lookups, what was entered stays when nobody can tell what would replace it.
-  if (isKept || error == kErrorFileClosed || FindLoss(error) != 0 || IsLeftToHost(field)) return;
-  static_cast<void>(Write(field));
+  if (error == kErrorFileClosed || FindLoss(error) != 0) return LeaveMissed(field, error);
+  if (!IsLeftToHost(field)) static_cast<void>(Write(field));
 }
 
-// The host of a file may have functions that are missing here. So he enters what needs them, and what follows from that.
-bool DBDependents::Entry::IsLeftToHost(DBField const& field) {
+// The host of a file may have functions that are missing here, and has what a broken line has kept away. So he enters what needs them, and
+// what follows from that.
+bool DBDependents::Entry::IsLeftToHost(DBField const& field, bool isMissed) {
   DBFile const* const file = mRecord->GetRecordFileUser().GetMainFile();
   if (!mHeld || !file || !file->HasHostOptions(DBFile::kEntersForGuests) || mOwner.mTable.HasOwnRecords())
     return false;
@@ -825,7 +835,7 @@ bool DBDependents::Entry::IsLeftToHost(DBField const& field) {
   std::vector<HBSerialKey<5>> const& calculations = mHeld->rows.uncalculated;
   std::set<HBKey<10>> const& entered = mHeld->GetLeftToHost();
   bool const isLeft =
-      LacksFunctions() ||
+      isMissed || LacksFunctions() ||
       (mHeld->lacksFunctions && std::any_of(calculations.begin(), calculations.end(), follows)) ||
       std::any_of(entered.begin(), entered.end(),
                   [&](HBKey<10> const& value) { return follows(DBFieldSpec(value).GetFieldKey()); });
@@ -862,6 +872,7 @@ void DBDependents::Entry::EnterLookup(DBField const& field) {
       if (loss != 0) error = loss;
     }
     NoteLoss(error);
+    LeaveMissed(field, error);
     CopyLookupData(field, lookup, found.get(), error, !matchesRepeat);
     mHasMoreRepetitions = matchesRepeat && repetition < last;
     if (!mHasMoreRepetitions || !(mFlags & kAllRepetitions)) break;
@@ -891,6 +902,7 @@ void DBDependents::Entry::CopyLookupData(DBField const& field, DBField::LookupDe
       if (source.GetMaxRepetitions() > 1) from.SetRepetition(repetition);
       if (DBError const read = record->GetData(mValue, from, source); read != 0) {
         NoteLoss(read);
+        LeaveMissed(field, read);
         DBEvalErrors::Get().AddError(mSpec.GetFieldKey());
         return;
       }

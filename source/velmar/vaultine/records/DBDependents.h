@@ -29,7 +29,7 @@ public:
   bool Leave() noexcept { return mIsLeft = mWorks != 0; }
 
   // After a field was written: what is only calculated waits. The error is that of a host, or of a source, who was lost before all could
-  // be looked up: the record lacks that until the field is written again.
+  // be looked up. A host does that with the commit; without one the record lacks it until the field is written again.
   DBError Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written);
   // After an import has written one. It may never ask for what follows, but no results stay that are those of former values.
   static void LeaveToCommit(DBHeldRow& held);
