@@ -196,8 +196,16 @@ DBDependents::List& DBDependents::LoadList(HBAbstractKey const& list) {
     made.isCalculatedOnly = made.isCalculatedOnly && trigger.GetFieldType() == DBField::kCalculation &&
                             !(trigger.flags & DBDepend::DBTriggerRec::kGlobal);
   }
+  if (!mTable.GetFileUser().HasFile()) --mSchemaVersion;  // not all of it may have come
   mLists.merge(whole);
   return mLists.at(name);
+}
+
+DBError DBDependents::FindFollowers(HBAbstractKey const& field, bool& hasAny) {
+  List const& known = LoadList(field);
+  hasAny = !known.dependents.empty() || !known.unstored.empty() || !known.deciding.empty();
+  DBFileUser const& fileUser = mTable.GetFileUser();
+  return fileUser.HasFile() ? DBError() : fileUser.WhyClosed();
 }
 
 // From which occurrences others are found by a field.
@@ -803,8 +811,12 @@ DBError DBDependents::Entry::EnterVariable(DBField const& field, bool& entered) 
 }
 
 void DBDependents::Entry::EnterCalculation(DBField const& field) {
-  bool const isKept = !field.HasOptions(DBField::kReplaceExisting) && HasValue(mSpec, field);
+  DBError const former = field.HasOptions(DBField::kReplaceExisting)
+                             ? DBError(kErrorEmpty)
+                             : mRecord->GetData(mValue, mSpec, field, DBData::kPresenceOnly);
+  bool const isKept = former != kErrorEmpty;
   if (isKept) {
+    LeaveMissed(field, former);
     if (!mHasMoreRepetitions || field.HasOptions(DBField::kLookup)) return;
     // The formula may take long, or count something. It is evaluated only where it may have a value for an empty one behind this.
     mHasMoreRepetitions = UsesAny(field, [](DBField const& used) { return used.GetMaxRepetitions() > 1; });

@@ -44,10 +44,8 @@ public:
                             std::vector<HBSerialKey<5>> const& calculations);
   // A copy has the same former results as the record that it is made of.
   static void LeaveCopyToCommit(DBRecordCursor const& copy, DBHeldRow& held, DBHeldRow const& original);
-  bool HasFollowers(HBAbstractKey const& list) {
-    List const& known = LoadList(list);
-    return !known.dependents.empty() || !known.unstored.empty() || !known.deciding.empty();
-  }
+  // Of a value that is about to be written. Where a lost host has kept them from being known, the former results would pass for new ones.
+  DBError FindFollowers(HBAbstractKey const& field, bool& hasAny);
 
   // The list of a field, or KCreation, KCreationPure or KModification. Only a number that can't be had now stops
   // it, because somebody else changes its field (303), or its host is lost.

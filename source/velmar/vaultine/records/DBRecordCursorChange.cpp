@@ -787,7 +787,12 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
 
 DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                      FieldPlan& plan) {
-  if (plan.hasFollowers < 0) plan.hasFollowers = GetDependencies().HasFollowers(plan.key);
+  if (plan.hasFollowers < 0) {
+    bool hasFollowers = false;
+    if (DBError const error = GetDependencies().FindFollowers(plan.key, hasFollowers); error != 0)
+      return error;
+    plan.hasFollowers = hasFollowers;
+  }
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
   mWorking->NoteChange();
@@ -865,6 +870,11 @@ DBError DBRecordCursor::PutCheckedData(DBTransaction& transaction, DBData& value
   }
   // Who was asked may have taken long, and looked at the record when its file had closed, or given it up.
   if (DBError const error = isGlobal ? DBError() : OpenRow(transaction); error != 0) return error;
+  if (!isGlobal && !HasAccessFlag(kEvaluatingDependents)) {
+    bool hasFollowers = false;
+    DBError const error = GetDependencies().FindFollowers(spec.GetFieldKey(), hasFollowers);
+    if (error != 0) return error;
+  }
   auto const type = static_cast<DBDataType>(definition.dataType);
   if (type == kDataNumber) CleanDigits(value);
   DBError const error =
