@@ -1,3 +1,5 @@
+#include <openssl/pem.h>
+
 #include <atomic>
 #include <filesystem>
 #include <shared_mutex>
@@ -359,6 +361,16 @@ struct ProvenShop : SharedShop {
   }
 };
 
+Certificate ReadCertificate(std::string const& pem) {
+  BIO* const memory = BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size()));
+  X509* const read = PEM_read_bio_X509(memory, nullptr, nullptr, nullptr);
+  Certificate certificate;
+  EXPECT_TRUE(certificate.Init(read));
+  X509_free(read);
+  BIO_free(memory);
+  return certificate;
+}
+
 class AskingSession : public DBSession {
 public:
   using DBSession::DBSession;
@@ -414,23 +426,29 @@ TEST_F(EncryptedShop, WhoHasAcceptedACertificateIsAskedAboutAnother) {
   EXPECT_TRUE(list.DeleteKey(host));
 }
 
-// The connection has several lines, each of which shows the certificate anew.
+// The connection has several lines, each of which shows the certificate anew. Whoever comes between would show another one.
 TEST_F(EncryptedShop, ACertificateThatIsAcceptedOnceHoldsForTheWholeConnection) {
   struct : DBSession {
     bool ShouldCheckPermittedList() const override { return true; }
-    CertificateAlertStatus IsHostPermitted(DBError const& error, unistring const&, Certificate const&,
+    CertificateAlertStatus IsHostPermitted(DBError const& error, unistring const&, Certificate const& his,
                                            bool& remembers) override {
       accepted = error.GetCode();
+      shown = his;
       remembers = false;
       return kPermitHost;
     }
     int accepted = 0;
+    Certificate shown;
   } hers;
   unistring const host = DBPermittedListManager::GetKey(address);
   std::shared_ptr<DBFileUser> remote;
   ASSERT_EQ(hers.OpenFileUser(remote, path, nullptr, {u"Ann", u"rose"}), 0);
   ASSERT_NE(hers.accepted, 0);
   EXPECT_TRUE(DBSession::CheckPermittedListForHost(host, hers.accepted));
+  Certificate const another = ReadCertificate(TestCertificate{{.name = "127.0.0.2"}}.certificate);
+  for (Certificate const& certificate : {hers.shown, another})
+    EXPECT_EQ(DBPermittedListManager::TheManager().IsPermitted(host, hers.accepted, certificate),
+              certificate == hers.shown);
   remote.reset();
   hers.CloseAllFileUsers();
   RCNetworkStack::Get().GetConnectionList().DisconnectAll();

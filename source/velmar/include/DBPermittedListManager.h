@@ -28,18 +28,18 @@ public:
   static unistring GetErrorMessage(std::pair<std::string const, std::string> const& entry);  // for people
 
   static unistring GetKey(RCNetAddress const& address);
-  // Passes over an error of a host's certificate while it lives; 0 for none. The list doesn't show it, and other processes don't know
-  // of it.
+  // Passes over an error of a host's certificate while it lives; 0 for none. It is for the one that somebody was shown, or for any. The
+  // list doesn't show it, and other processes don't know of it.
   class VELMAR_EXPORT Permission {
   public:
-    Permission(RCNetAddress const& address, int error);
+    Permission(RCNetAddress const& address, int error, Certificate const& shown = {});
     ~Permission();
-    void Keep(Certificate const& shown = {});  // in the list, for the next time, too
+    void Keep();  // in the list, for the next time, too
     Permission(Permission const&) = delete;
     Permission& operator=(Permission const&) = delete;
 
   private:
-    std::pair<unistring, int> const mPermitted;
+    std::pair<unistring, unistring> const mPermitted;
   };
   // By the list, or by a permission. Without a certificate: whether it is for some.
   bool IsPermitted(unistring const& key, int error, Certificate const& shown = {});
@@ -48,7 +48,7 @@ private:
   DBPermittedListManager();
   KeyValueStore mStore;
   std::mutex mMutex;
-  std::multiset<std::pair<unistring, int>> mPermissions;  // those that live
+  std::multiset<std::pair<unistring, unistring>> mPermissions;  // those that live, as the list has them
 };
 
 }  // namespace Velmar

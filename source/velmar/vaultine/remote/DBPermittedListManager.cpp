@@ -1,5 +1,7 @@
 #include "DBPermittedListManager.h"
 
+#include <algorithm>
+
 #include "DBResource.h"
 #include "support/Digits.h"
 #include "support/Directory.h"
@@ -57,20 +59,31 @@ unistring DBPermittedListManager::GetKey(RCNetAddress const& address) {
   return address.GetAddressString() + u":" + ToDigits(address.GetPort());
 }
 
-bool DBPermittedListManager::IsPermitted(unistring const& key, int error, Certificate const& shown) {
-  {
-    std::lock_guard const lock(mMutex);
-    if (mPermissions.contains({key, error})) return true;
-  }
-  unistring accepted;
-  if (!GetValue(key, accepted) || accepted.StringToNum() != error) return false;
+// Whoever has accepted one hasn't accepted that of a machine which takes the host's place.
+static bool IsFor(unistring const& accepted, int error, Certificate const& shown) {
+  if (accepted.StringToNum() != error) return false;
   std::size_t const fingerprint = accepted.find(u' ');
   return fingerprint == unistring::npos || !shown.IsValid() ||
          accepted.substr(fingerprint + 1) == shown.GetFingerprint();
 }
 
-DBPermittedListManager::Permission::Permission(RCNetAddress const& address, int error)
-    : mPermitted(GetKey(address), error) {
+bool DBPermittedListManager::IsPermitted(unistring const& key, int error, Certificate const& shown) {
+  {
+    std::lock_guard const lock(mMutex);
+    if (std::any_of(mPermissions.begin(), mPermissions.end(), [&](auto const& permitted) {
+          return permitted.first == key && IsFor(permitted.second, error, shown);
+        }))
+      return true;
+  }
+  unistring accepted;
+  return GetValue(key, accepted) && IsFor(accepted, error, shown);
+}
+
+DBPermittedListManager::Permission::Permission(RCNetAddress const& address, int error,
+                                               Certificate const& shown)
+    : mPermitted(GetKey(address), error == 0        ? unistring()
+                                  : shown.IsValid() ? ToDigits(error) + u" " + shown.GetFingerprint()
+                                                    : ToDigits(error)) {
   if (error == 0) return;
   std::lock_guard const lock(TheManager().mMutex);
   TheManager().mPermissions.insert(mPermitted);
@@ -84,10 +97,9 @@ DBPermittedListManager::Permission::~Permission() {
   if (own != manager.mPermissions.end()) manager.mPermissions.erase(own);
 }
 
-void DBPermittedListManager::Permission::Keep(Certificate const& shown) {
-  auto const& [key, error] = mPermitted;
-  unistring const fingerprint = shown.IsValid() ? u" " + shown.GetFingerprint() : unistring();
-  if (error != 0) TheManager().SetValue(key, ToDigits(error) + fingerprint);
+void DBPermittedListManager::Permission::Keep() {
+  auto const& [key, accepted] = mPermitted;
+  if (!accepted.empty()) TheManager().SetValue(key, accepted);
 }
 
 }  // namespace Velmar

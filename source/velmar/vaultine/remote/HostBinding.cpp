@@ -84,8 +84,9 @@ DBError BindToHost(DBSession& session, RCNetAddress const& address,
   if (session.IsHostPermitted(error, DBPermittedListManager::GetKey(address), shown, remembers) !=
       DBSession::kPermitHost)
     return error;
-  auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode());
-  if (remembers) permission->Keep(shown);
+  auto const permission =
+      std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode(), shown);
+  if (remembers) permission->Keep();
   // Whoever accepts a certificate hasn't accepted that there is none.
   DBError const second = bind();
   if (connection) connection->KeepWhileConnected(permission);
