@@ -455,6 +455,24 @@ TEST_F(EncryptedShop, ACertificateThatIsAcceptedOnceHoldsForTheWholeConnection) 
   EXPECT_FALSE(DBSession::CheckPermittedListForHost(host, hers.accepted));
 }
 
+// An application shows the files of a host first, and asks about him there. The file is opened by the same connection.
+TEST_F(EncryptedShop, ACertificateThatIsAcceptedForAListHoldsForItsFiles) {
+  DBSession hers(DBAuthenticationInfo(u"Ann", u"rose"));
+  unistring const host = DBPermittedListManager::GetKey(address);
+  RCFileListResults list;
+  list.address = address;
+  list.permittedError = hers.GetRemoteFileList(list).GetCode();
+  ASSERT_NE(list.permittedError, 0);
+  std::shared_ptr<DBFileUser> remote;
+  ASSERT_EQ(hers.GetRemoteFileList(list), 0);
+  ASSERT_EQ(hers.OpenFileUser(remote, path), 0);
+  EXPECT_TRUE(DBSession::CheckPermittedListForHost(host, list.permittedError)) << "for his next line";
+  remote.reset();
+  hers.CloseAllFileUsers();
+  RCNetworkStack::Get().GetConnectionList().DisconnectAll();
+  EXPECT_FALSE(DBSession::CheckPermittedListForHost(host, list.permittedError));
+}
+
 // Applications may have one before they start the engine, and accept fewer hosts than it does.
 TEST_F(ProvenShop, AnApplicationHasItsOwnCheckOfHosts) {
   bool throws = false;

@@ -58,7 +58,7 @@ struct VELMAR_EXPORT RCFileListResults {
   std::shared_ptr<Authenticator> authenticator;
   bool showsHidden = false;  // also files that are not to be listed
   bool plainAllowed = true;  // connections that are not encrypted
-  int permittedError = 0;    // of its certificate; this time alone
+  int permittedError = 0;    // of its certificate, as long as this connection lasts
 
   RCFileList files;
   unistring hostName;

@@ -22,6 +22,18 @@ Error StartNetwork() {
   return error == kErrorPortInUse ? Error() : error;  // nobody can reach this machine, but it others
 }
 
+// Whoever then opens a file has the same connection, whose other lines show the certificate anew. That there is none was accepted for the
+// list alone.
+void KeepPermission(RCFileListResults const& results, RCConnection& connection) {
+  int const error = results.permittedError;
+  if (error == 0 || error == kErrorNotEncrypted || !results.certificate.IsValid() ||
+      DBPermittedListManager::TheManager().IsPermitted(DBPermittedListManager::GetKey(results.address), error,
+                                                       results.certificate))
+    return;
+  connection.KeepWhileConnected(
+      std::make_shared<DBPermittedListManager::Permission>(results.address, error, results.certificate));
+}
+
 DBError AskForFileList(RCFileListResults& results) {
   if (Error const error = StartNetwork(); error != 0) return error;
   Task task(kListingFiles, Task::kCancellable, 0, 0);
@@ -38,6 +50,7 @@ DBError AskForFileList(RCFileListResults& results) {
   if (error != 0) return error;
   results.connectionType = connection->GetConnectionType();
   results.certificate = connection->GetRemoteIdentity();
+  KeepPermission(results, *connection);
   results.cloudVersion = connection->GetCloudVersion();
   return RCGetFileList(connection).Call(results);
 }
