@@ -473,6 +473,13 @@ TEST_F(EncryptedShop, ACertificateThatIsAcceptedForAListHoldsForItsFiles) {
   EXPECT_FALSE(DBSession::CheckPermittedListForHost(host, list.permittedError));
 }
 
+TEST_F(EncryptedShop, WhoeverPermitsAnyCertificateReachesTheHost) {
+  DBSession hers;
+  RCConnectionPtr connection;
+  EXPECT_EQ(hers.ConnectToServer(address, {u"Ann", u"rose"}, connection), kErrorUntrusted);
+  EXPECT_EQ(hers.ConnectToServer(address, {u"Ann", u"rose"}, connection, true), 3) << "he is no server";
+}
+
 // Applications may have one before they start the engine, and accept fewer hosts than it does.
 TEST_F(ProvenShop, AnApplicationHasItsOwnCheckOfHosts) {
   bool throws = false;

@@ -126,12 +126,14 @@ DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthentication
   Task task(kConnectingToHost, Task::kCancellable, 0, 0);
   task.Begin();
   RCConnectionPtr bound;
-  DBError error;
-  {
-    auto const permission = std::make_shared<DBPermittedListManager::Permission>(
-        address, permitsAnyCertificate ? kErrorNoTLS : 0);
-    error = BindForLogin(address, bound, task, nullptr, !ShouldCheckPermittedList());
-    if (bound && permitsAnyCertificate) bound->KeepWhileConnected(permission);
+  auto const bind = [&] { return BindForLogin(address, bound, task, nullptr, !ShouldCheckPermittedList()); };
+  DBError error = bind();
+  auto const* const shown = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
+  if (permitsAnyCertificate && shown && error != kErrorNotEncrypted) {
+    auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode(),
+                                                                                 shown->GetCertificate());
+    error = bind();
+    if (bound) bound->KeepWhileConnected(permission);
   }
   if (error == 0) error = RCConnectToServer(*this, bound.get()).Call(credentials, mName, u"qnapp");
   if (error == 0) connection = bound;
