@@ -97,6 +97,21 @@ TEST_F(DBFunctionTest, DatesOfOtherLanguagesBecomeThoseOfTheFile) {
   EXPECT_EQ(Evaluate(u"Month(\"\" & GetAsDate(GetAsTimestamp($$due)))"), "5");
 }
 
+// A Turkish "ida" is another text than "IDA". Numbers in texts stay what they are for whoever wrote them.
+TEST_F(DBFunctionTest, TextsOfVariablesCompareAsThoseOfTheFile) {
+  for (auto const& [language, result] :
+       {std::pair(Locale::kEnglish, "1 1"), {Locale::kTurkish, "1 1"}, {Locale::kExact, "0 1"}}) {
+    DBData value;
+    ASSERT_EQ(value.SetAsText(u"ida", language), 0);
+    file->GetGlobalVars().SetVariableValue(u"$$who", value, true);
+    EXPECT_EQ(Evaluate(u"($$who = \"IDA\") & \" \" & (\"IDA\" = $$who)"), result) << language;
+  }
+  DBData rate;
+  ASSERT_EQ(rate.SetAsText(u"1,5", Locale::kTurkish), 0);
+  file->GetGlobalVars().SetVariableValue(u"$$rate", rate, true);
+  EXPECT_EQ(Evaluate(u"$$rate * 2"), "3");
+}
+
 TEST_F(DBFunctionTest, NameNoFieldsOfRecords) {
   AddFields({{u"VAT", kDataNumber, DBField::kGlobal}});
   EXPECT_EQ(Define(u"NetPrice", u"", u"Orders::Price * 0.8"), kErrorNoRelationship);

@@ -662,7 +662,12 @@ void DBCalcSolver::ReadScoped(DBDataArg& value, unistring const& name) {
   if (mFileUser && (isGlobal ? mFileUser->GetGlobalVars() : mFileUser->GetScopedVars())
                        .GetVariableValue(name, value.EditData(mFileUser))) {
     DBData& data = value.EditData(mFileUser);  // perhaps of a file in another language
-    if (!data.GetLocale().Equivalent(mFileUser->GetLocale())) BringIn(data, *mFileUser);
+    Locale const own = mFileUser->GetLocale();
+    if (!data.GetLocale().Equivalent(own)) BringIn(data, *mFileUser);
+    // Texts compare as those of the file do, whoever set them, and whichever operand they are. Exact ones were meant to be exact.
+    if (data.GetNativeType() == kDataText && !data.GetLocale().IsSameLanguage(own) &&
+        data.GetLocale().GetType() != Locale::kExact)
+      data.Translate(nullptr, kDataText, own.WithFormatsOf(data.GetLocale()));
     value.Update();
   } else {
     value.SetText(u"", mFileUser);
