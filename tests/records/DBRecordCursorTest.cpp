@@ -1033,6 +1033,24 @@ TEST_F(DBRecordCursorTest, RecordsHaveTheirNumbersWhereFieldsEnterThemAtOnceByNo
   EXPECT_EQ(Get(before, u"Label") + " " + Get(after, u"Label"), "2/2 1/");
 }
 
+// One that brings its own numbers enters none.
+TEST_F(DBRecordCursorTest, ImportedRecordsHaveTheirNumbersWhereFieldsEnterThemAtOnceByNow) {
+  AddFields(
+      {{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}, {u"Label", kDataText, 0, 0, u"Id & \"/\""}});
+  for (bool const entersOthers : {true, false}) {
+    DBTransaction transaction;
+    DBRecordCursor order(*file, orders);
+    ImportQuantities(order, transaction, entersOthers);
+    ChangeField(u"Id", [](DBField& id) { id.SetOptions(DBField::kEnterSerialOnCommit); });
+    ASSERT_EQ(order.Create(transaction), 0);
+    ASSERT_EQ(Put(order, transaction, u"Quantity", u"5"), 0);
+    ChangeField(u"Id", [](DBField& id) { id.SetOptions(DBField::kEnterSerial); });
+    order.DoDeferredDependencies(transaction);
+    ASSERT_EQ(transaction.Commit(), 0);
+    EXPECT_EQ(Get(order, u"Label"), entersOthers ? "1/" : "");
+  }
+}
+
 TEST_F(DBRecordCursorTest, NumbersThatSomebodyHasTakenOutStayOutWhateverOthersEdit) {
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);

@@ -808,6 +808,25 @@ struct Notes {
   static inline int sCount = 0;
 };
 
+// Somebody edits twice when the field enters it: as the record is made, and before the commit.
+TEST_F(DBTransactionTest, RecordsHaveTheirNumberHoweverOftenOthersEditWhenItIsEntered) {
+  Notes const notes;
+  AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( 5 )"},
+             {u"Id", kDataNumber, DBField::kEnterSerial}});
+  auto const enter = [&](std::uint32_t when) {
+    ChangeField(u"Id", [&](DBField& id) { id.SetOptions(when); });
+  };
+  Notes::sNote = [&] { enter(DBField::kEnterSerialOnCommit); };
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  Notes::sNote = [] {};
+  EXPECT_EQ(Get(order, u"Id"), "");
+  enter(DBField::kEnterSerial);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Id"), "1");
+}
+
 TEST_F(DBTransactionTest, FunctionsThatFailWithOneKeepNoRecordOut) {
   Notes const notes;
   AddFields({{u"Weight", kDataNumber, DBField::kEnterCalculation, 0, u"Noted ( 5 )"},

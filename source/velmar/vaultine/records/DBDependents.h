@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <map>
 
 #include "DBDependencyList.h"
@@ -125,6 +126,9 @@ public:
   using DBDependents::Leave;
   bool HasDependencies() { return !Load().empty(); }
   std::vector<HBSerialKey<5>> const& GetChanged() const noexcept { return mChanged; }
+  bool EntersChanges() const noexcept {
+    return std::find(mChanged.begin(), mChanged.end(), HBSerialKey<5>(KModification)) != mChanged.end();
+  }
   // Without kOnModify only what is calculated or looked up: the moment of a record's creation stays.
   DBError Eval(DBTransaction& transaction, unsigned flags = 0) {
     return DBDependents::Eval(transaction, Load(), flags | kAllRepetitions, 1);

@@ -577,12 +577,9 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     mIsSetUp = true;
   }
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
-  if (!transaction.mDefersDependencies && fields.Test(DBFieldCatalog::kHasModificationList)) {
-    for (HBSerialKey<5> const& field : fields.GetFieldsNumberedOnCommit()) {
-      std::uint64_t& last = static_cast<DBTransaction::Table&>(held.rows).awaited[field];
-      last = std::max(last, held.row);
-    }
-  }
+  bool const entersNumbers = !transaction.mDefersDependencies || (mDeferred && mDeferred->EntersChanges());
+  std::uint32_t const schema = mFileUser->GetLocalSchemaVersion();
+  if (entersNumbers) static_cast<DBTransaction::Table&>(held.rows).NoteAwaited(held.row);
   DBError error;
   if (auto const* const record = dynamic_cast<DBRecordCursor const*>(source);
       record && IsSameBaseTable(*record)) {
@@ -612,6 +609,11 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     mRow = former;
     ResetState();
     return error;
+  }
+  // Whoever has edited a field meanwhile has left its number to the commit.
+  if (entersNumbers && schema != mFileUser->GetLocalSchemaVersion()) {
+    if (DBHeldRow* const made = transaction.Find(*this))
+      static_cast<DBTransaction::Table&>(made->rows).NoteAwaited(made->row);
   }
   if (SetupRow() == 0) mHeldBy = transaction.GetId();
   DBAccess::NoteCreatedRow(*mFileUser, mProxy->GetTableKey(), row);

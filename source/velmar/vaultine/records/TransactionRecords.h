@@ -176,6 +176,12 @@ struct DBTransaction::Table : DBHeldRows {
   std::vector<HBSerialKey<5>> enteredFields;  // that are checked when the commit has entered them
   // Fields that enter numbers with the commit, and the last new record that was made while they did. They may enter them at once by then.
   std::map<HBSerialKey<5>, std::uint64_t> awaited;
+  void NoteAwaited(std::uint64_t row) {
+    DBFieldCatalog const& fields = proxy->GetFieldCatalog();
+    if (!fields.Test(DBFieldCatalog::kHasModificationList)) return;
+    for (HBSerialKey<5> const& field : fields.GetFieldsNumberedOnCommit())
+      awaited[field] = std::max(awaited[field], row);
+  }
   // What follows from these fields, where an import could not do it at once.
   struct Unfinished {
     DBRecordCursor cursor;
