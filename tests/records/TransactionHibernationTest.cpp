@@ -284,6 +284,28 @@ TEST_F(TransactionHibernationTest, ImportsGoOn) {
   EXPECT_EQ(GetOfHers(rows[false], u"Id"), "7");
 }
 
+// While she sleeps, somebody edits that the field enters them at once.
+TEST_F(TransactionHibernationTest, NewRecordsHaveTheirNumbers) {
+  AddFields({{u"Id", kDataNumber, DBField::kEnterSerialOnCommit}});
+  ASSERT_EQ(file->SetShareable(true), 0);
+  std::uint64_t row = 0;
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(hers, engine.GetPath()), 0);
+    DBRecordCursor order(*hers, orders);
+    ASSERT_EQ(order.Create(window.work), 0);
+    row = order.GetRowKey().GetValue();
+    ASSERT_EQ(window.SaveForHibernation(), 0);
+    hers.reset();
+  }
+  ChangeField(u"Id", [](DBField& id) { id.SetOptions(DBField::kEnterSerial); });
+  Window window;
+  Restore(window);
+  EXPECT_EQ(window.restored, 0);
+  EXPECT_EQ(window.work.Commit(), 0);
+  EXPECT_EQ(GetOfHers(row, u"Id"), "1");
+}
+
 // A kept one, and one that was open. What others delete meanwhile has gone from them, and what they make has the numbers of what she had
 // made.
 TEST_F(TransactionHibernationTest, FoundSetsGoAlong) {

@@ -48,6 +48,7 @@ namespace Velmar {
 //   07 table         which one that was, 8 bytes: the begin of its name's digest, and how often it had been edited
 //   0E table         its formulas, 8 bytes: the begin of their digest
 //   0C table field   its next serial number, if there are new records
+//   0D table field   the last new record that was made while the field entered its numbers with the commit, 8 bytes
 //   57 table number  a found set that lacks records which are to be deleted: path and creation, as above, of the file in whose temporary
 //                    file it lies, 04 its place there, FB its choice, 4 bytes, 05 the records
 //   05 table row     a record that the transaction holds:
@@ -86,6 +87,12 @@ HBKey<10> FormulasPath(HBAbstractKey const& table) {
 HBKey<15> SerialPath(HBAbstractKey const& table, HBAbstractKey const& field) {
   HBKey<15> path;
   path.Concat(KSerialValue, table, field);
+  return path;
+}
+
+HBKey<10> AwaitedPath(HBAbstractKey const& table) {
+  HBKey<10> path;
+  path.Concat(KAutoValue, table);
   return path;
 }
 
@@ -244,6 +251,29 @@ void SaveNumbers(DBTableProxy& table, DBHeldRows const& held, HBPosition& saved)
     if (place.GetAnchor(file, path) && place.Get(KSerialValue, next) != HBPosition::kNoNode)
       saved.Put(SerialPath(table.GetTableKey(), field.GetKey()), next);
   });
+}
+
+// By field, the last new record that is to have a number of it.
+using Awaited = std::map<HBSerialKey<5>, std::uint64_t>;
+
+void SaveAwaited(Awaited const& awaited, HBPosition const& saved, HBAbstractKey const& table) {
+  HBPosition fields;
+  if (!awaited.empty()) fields.SetAnchor(saved, AwaitedPath(table));
+  for (auto const& [field, last] : awaited) fields.PutSwapped(field, last);
+}
+
+void RestoreAwaited(Awaited& awaited, HBPosition const& saved, HBAbstractKey const& table,
+                    std::map<std::uint64_t, std::uint64_t> const& moved) {
+  HBPosition fields;
+  std::uint64_t last = 0;
+  if (!fields.GetAnchor(saved, AwaitedPath(table))) return;
+  for (HBKey<255> field; fields.GetNextSwapped(field, last);) {
+    std::uint64_t& now = awaited[HBSerialKey<5>(field)];
+    now = last;
+    for (auto const& [former, row] : moved) {
+      if (former <= last) now = std::max(now, row);
+    }
+  }
 }
 
 // While an index can't be built, as when somebody edits its field.
@@ -452,6 +482,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.PutSwapped(FormulasPath(table.GetTableKey()), GetFormulasVersion(table));
       SaveGaps(static_cast<Table&>(held.rows).gaps, saved, table.GetTableKey());
       SaveNumbers(table, held.rows, saved);
+      SaveAwaited(static_cast<Table&>(held.rows).awaited, saved, table.GetTableKey());
     }
     HBKey<30> path;
     path.Concat(KItems, table.GetTableKey(), HBSerialKey<9>(held.row));
@@ -649,6 +680,7 @@ void DBTransaction::RestoreTable(DBRecordCursor& cursor, HBPosition& saved, HBPo
       if (saved.Get(SerialPath(proxy.GetTableKey(), field.GetKey()), next) != HBPosition::kNoNode)
         LeadSerialNumbers(field, next, false);
     });
+    RestoreAwaited(restored.awaited, saved, proxy.GetTableKey(), moved);
     RestoreGaps(session, restored.gaps, saved, proxy);
     // A host that has begun anew may not know which numbers are taken.
     if (user.IsRemote() && !former.isOfThisOpening) KeepSerialNumbers(proxy, restored);
