@@ -677,6 +677,77 @@ TEST_F(LostEditsTest, GlobalValuesMayBeReadWhileTheyCome) {
   EXPECT_GT(AskAmidEachCall(kReadPlace, readFirst, readAgain), 3);
 }
 
+// Somebody else has edited the same catalog a moment before. His fields come only after the call, since records follow them.
+TEST_F(LostEditsTest, WhoEditsAmidACallKeepsWhatOthersHaveEdited) {
+  struct {
+    std::function<DBError(DBFileUser&, unistring const&)> add;
+    std::function<M_DBNameList&()> all;
+    int refusal;
+  } const kinds[] = {{[](DBFileUser& user, unistring const& name) {
+                        AddTo(user.GetValueListCatalog(), DBValueList(user, KUnknown), name);
+                        return DBError();
+                      },
+                      [this]() -> M_DBNameList& { return file->GetValueListCatalog(); }, 0},
+                     {[](DBFileUser& user, unistring const& name) {
+                        DBValueListCatalog& lists = user.GetValueListCatalog();
+                        EXPECT_EQ(lists.Open(), 0);
+                        return AddTo(lists, DBValueList(lists, KUnknown), name)();
+                      },
+                      [this]() -> M_DBNameList& { return file->GetValueListCatalog(); }, 0},
+                     {[this](DBFileUser& user, unistring const& name) {
+                        DBSchema schema(user);
+                        DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
+                        if (DBError const error = fields.Open(); error != 0) return error;
+                        AddTo(fields, DBField(fields, KUnknown), name);
+                        return schema.Commit();
+                      },
+                      [this]() -> M_DBNameList& { return file->GetTableProxy(orders).GetFieldCatalog(); },
+                      kErrorLockConflict}};
+  ASSERT_EQ(his.CloseFileUser(tom), 0);
+  int count = 0;
+  bool mayAdd = false;
+  for (auto const& kind : kinds) {
+    std::vector<unistring> names;
+    auto const add = [&] {
+      if (!mayAdd) return;
+      for (DBFileUser* const user : {file.get(), eve.get(), eve.get()}) {
+        unistring const name = unistring::FromASCII("Name" + std::to_string(++count));
+        DBError const error = kind.add(*user, name);
+        if (error == 0) names.push_back(name);
+        EXPECT_TRUE(error == 0 || (user == eve.get() && error == kind.refusal)) << error.GetCode();
+      }
+    };
+    auto const read = [&](int) {
+      EXPECT_EQ(hers.CloseFileUser(eve), 0);
+      EXPECT_EQ(hers.OpenFileUser(eve, path), 0);
+      for (M_DBNameList* const list :
+           {static_cast<M_DBNameList*>(&eve->GetValueListCatalog()),
+            static_cast<M_DBNameList*>(&eve->GetTableProxy(orders).GetFieldCatalog())}) {
+        HBSerialKey<7> key;
+        EXPECT_FALSE(list->GetKeyByName(u"None", key, true));
+      }
+      mayAdd = true;
+      EXPECT_EQ(GetOrders(*eve), GetOrders(*file));
+      mayAdd = false;
+    };
+    auto const store = [&](int) {
+      eve->GetHost()->TakeNews();
+      mayAdd = true;
+      AddAccount(*eve, unistring::FromASCII("Ben" + std::to_string(++count)), u"rose",
+                 DBPrivileges::KDataEntry());
+      mayAdd = false;
+    };
+    EXPECT_GT(AskAmidEachCall(kReadRows, read, add), 1);
+    EXPECT_GT(AskAmidEachCall(kEdit, store, add), 1);
+    EXPECT_FALSE(names.empty());
+    file->FollowSchema();
+    for (unistring const& name : names) {
+      HBSerialKey<7> key;
+      EXPECT_TRUE(kind.all().GetKeyByName(name, key, true)) << name.ToUTF8();
+    }
+  }
+}
+
 // A file that comes back may be closed meanwhile, or opened anew.
 TEST_F(LostEditsTest, WhatIsClosedWhileItComesBackStaysClosed) {
   static LosingRules rules;

@@ -76,6 +76,9 @@ public:
   // For who can't wait a quarter of a second for it: all that was committed there before is here then. It costs a short call. False: other
   // threads have heard some, and haven't followed it for seconds.
   virtual bool TakeNews() = 0;
+  // For who has locked a catalog. Amid a question to the host, as in a callback, it would else lose what others have edited since. 8003:
+  // fields that others have edited come only after the answer.
+  virtual DBError FollowBeforeEdit(HBAbstractKey const& /*catalog*/) { return 0; }
   static inline bool sIsAskedForNews = false;  // with nearly every reading, for tests
 
 protected:

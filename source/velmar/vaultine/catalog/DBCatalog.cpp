@@ -128,6 +128,7 @@ DBError DBCatalog::DoOpen(HBAbstractKey const& key) {
     } else {
       error = waits ? DBBundleLock::Await(lock, mFileUser, path, type)
                     : DBBundleLock::Create(lock, mFileUser, path, type, nullptr);
+      if (DBHost* const host = mFileUser.GetHost(); host && error == 0) error = host->FollowBeforeEdit(mPath);
     }
     if (error != 0) return error;
     mLock = std::move(lock);

@@ -155,9 +155,11 @@ DBError DBCatalogMember::DoOpen() {
     if (Error error; fileUser.GetMainFile()->IsReadOnly(error))
       return error == 0 ? DBError(6) : DBError(error);
     DBLockType const type = mode == kAccessDirect ? kDBLockX : kDBLockW;
-    DBError const error = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks
-                              ? DBBundleLock::Await(lock, fileUser, stored, type)
-                              : DBBundleLock::Create(lock, fileUser, stored, type, nullptr);
+    DBError error = mCatalog->GetOptions() & DBCatalog::kWaitForWriteLocks
+                        ? DBBundleLock::Await(lock, fileUser, stored, type)
+                        : DBBundleLock::Create(lock, fileUser, stored, type, nullptr);
+    if (DBHost* const host = fileUser.GetHost(); host && error == 0)
+      error = host->FollowBeforeEdit(mCatalog->GetCatalogKeyPath());
     if (error != 0) return error;
     fileUser.FollowSchema();
   }

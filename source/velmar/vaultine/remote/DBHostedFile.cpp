@@ -1028,6 +1028,13 @@ std::uint32_t DBHostedFile::CountEdits() {
   return PopEdits(call);
 }
 
+// Otherwise all edits come with each answer.
+DBError DBHostedFile::FollowBeforeEdit(HBAbstractKey const& catalog) {
+  bool const isNewest =
+      !HostedCopy::IsAtOwnWork() || mCopy.HasEdits(CountEdits()) || mCopy.RefreshCatalog(catalog);
+  return isNewest ? DBError() : DBError(kErrorLockConflict);
+}
+
 void DBHostedFile::FollowConnections() {
   std::lock_guard const lock(sHostedMutex);
   for (DBHostedFile* const file : sHosted) {

@@ -84,6 +84,7 @@ private:
   void NoteEdited(DBFileUser const& fileUser, HBAbstractKey const& path) override;
   Error EndEdit(Error const& error) override;
   bool TakeNews() override;
+  DBError FollowBeforeEdit(HBAbstractKey const& catalog) override;
 
   // As its copy knows it.
   Error Download(HBAbstractKey const& place, HBPosition const& to, HBPosition::NodeState& state,

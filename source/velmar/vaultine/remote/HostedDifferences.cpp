@@ -225,6 +225,25 @@ Error HostedCopy::RefreshPlaces() {
   return 0;
 }
 
+bool HostedCopy::RefreshCatalog(HBAbstractKey const& path) {
+  Place const place = Locate(path).place;
+  {
+    std::lock_guard const lock(mMutex);
+    if (!mThere.contains(place)) return true;
+  }
+  HBTempPosition now;
+  HBPosition::NodeState state = HBPosition::kNoNode;
+  HBPosition root(&mFile, KNull);
+  Error const error = mHost.Download(place, now, state, true);
+  if (error != 0 || state == HBPosition::kNoNode || ReadPlace(root, place) == ReadPlace(now, place) ||
+      !now.IsValid(true))
+    return true;
+  if (AreFields(place)) return false;
+  DBFile::SchemaChange const change(&mFile);
+  CopyOthers(now, root, place);
+  return true;
+}
+
 // Others keep the list itself: so it gets what it lacks and loses what is gone.
 Error HostedCopy::RefreshList(HBSerialKey<5> const& table, DBNotifyLists& differences, bool followsNews) {
   Place const place = PathOf(table, KMasterList);
