@@ -230,15 +230,16 @@ TEST_F(DBExternalFindTest, FindsTheSameTexts) {
 }
 
 TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
-  std::vector<Column> const columns = {{u"id", kDataNumber},   {u"n", kDataNumber}, {u"f", kDataNumber},
-                                       {u"x", kDataNumber},    {u"day", kDataDate}, {u"hour", kDataTime},
-                                       {u"at", kDataTimeStamp}};
+  std::vector<Column> const columns = {{u"id", kDataNumber},    {u"n", kDataNumber}, {u"f", kDataNumber},
+                                       {u"x", kDataNumber},     {u"day", kDataDate}, {u"hour", kDataTime},
+                                       {u"at", kDataTimeStamp}, {u"y", kDataNumber}};
   server.Run(
       "USE shop; CREATE TABLE t(id INT PRIMARY KEY, n INT, f FLOAT, x DECIMAL(30,6), day DATE, hour TIME(6), "
-      "at DATETIME(6)); "
+      "at DATETIME(6), y YEAR); "
       "INSERT INTO t SELECT seq, CAST(seq AS SIGNED) % 7 - 3, seq / 10, (seq % 50) * 1234567890123.4567, "
       "'2023-12-25' + INTERVAL seq % 45 DAY, "
-      "SEC_TO_TIME(seq * 997.25), '2024-02-28 22:00' + INTERVAL seq * 1234.5 SECOND FROM seq_1_to_300; "
+      "SEC_TO_TIME(seq * 997.25), '2024-02-28 22:00' + INTERVAL seq * 1234.5 SECOND, 1997 + seq % 30 FROM "
+      "seq_1_to_300; "
       "INSERT INTO t(id) VALUES(1000); INSERT INTO t(id, f, hour) VALUES(1001, 3.14159265, '-10:00'), (1002, "
       "-0.1, '400:00'); INSERT INTO t(id, day, at) VALUES(1003, 0, 0), (1004, 0, 0)");
   HBSerialKey<5> const there = Import(u"t");
@@ -254,6 +255,7 @@ TEST_F(DBExternalFindTest, FindsTheSameNumbersAndDates) {
       {u"day", {u"2/1/2024", u"12/31/2023", u"2/2024", u"2023", u"*/1/2024", u"{2..5}/1/2024"}},
       {u"hour", {u"0:16:37.25", u"10:00", u"3", u"23:59:59", u"-10:00", u"*:30"}},
       {u"at", {u"2/29/2024", u"2/29/2024 1:25:43.5", u"2024", u"3/2024", u"*/*/* 10:00"}},
+      {u"y", {u"2007", u"7", u"99"}},
   };
   char16_t const* const kForms[] = {u"%",    u"=%",   u"<%",    u"≤%", u">%", u"≥%",
                                     u"%...", u"...%", u"%...%", u"!",  u"=",  u"==%"};

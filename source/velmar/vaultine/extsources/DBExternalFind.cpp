@@ -24,9 +24,9 @@ struct Condition {
 };
 
 unistring Compare(DBSQLDialect const& dialect, DBSQLColumn const& column, DBSQLDialect::Comparison comparison,
-                  unistring const& constant) {
+                  unistring const& constant, char16_t const* added = u"") {
   constexpr char16_t const* kOperators[] = {u"=", u"<>", u">", u">=", u"<", u"<="};
-  return dialect.QuoteColumn(column) + kOperators[comparison] + constant;
+  return dialect.QuoteColumn(column) + added + kOperators[comparison] + constant;
 }
 
 // Oracle stores an empty text as none.
@@ -59,7 +59,10 @@ Condition CompareNumber(DBSQLDialect const& dialect, DBSQLColumn const& column,
   auto const write = [&](DBSQLDialect::Comparison with) {
     unistring const constant =
         dialect.GetConstant(number.AsUnistring(FixPt::Separators()), kDataNumber, column.flags);
-    return constant.empty() ? constant : Compare(dialect, column, with, constant);
+    if (constant.empty()) return constant;
+    // Beside a year 7 would be 2007.
+    bool const isShort = dialect.IsYear(column) && number < FixPt(100);
+    return Compare(dialect, column, with, constant, isShort ? u"+0" : u"");
   };
   if (!dialect.ShowsFewerDigits(column)) return {write(comparison), true};
   FixPt margin;  // it shows six digits

@@ -230,6 +230,12 @@ bool DBSQLDialect::ShowsFewerDigits(DBSQLColumn const& column) const noexcept {
   return IsMySQL() && column.sqlType == kReal;
 }
 
+// Other small numbers have five digits.
+bool DBSQLDialect::IsYear(DBSQLColumn const& column) const noexcept {
+  constexpr short kSmallInteger = 5;
+  return IsMySQL() && column.sqlType == kSmallInteger && column.width == 4;
+}
+
 // --- Constants ---------------------------------------------------------------------------------------------
 
 unistring DBSQLDialect::QuoteText(unistring const& text, std::uint32_t flags) const {

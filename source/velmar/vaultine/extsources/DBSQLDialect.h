@@ -93,6 +93,9 @@ public:
   // Than it has: its values equal no constant.
   bool ShowsFewerDigits(DBSQLColumn const& column) const noexcept;
 
+  // It takes numbers below 100 for those of our time.
+  bool IsYear(DBSQLColumn const& column) const noexcept;
+
   // Constants. Texts of dates and times have the form of Locale::kExact.
   unistring QuoteText(unistring const& text, std::uint32_t flags) const;
   // Empty for an empty value, which is compared in other ways, and for a text that is no value of its type.
