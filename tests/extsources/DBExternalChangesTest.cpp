@@ -949,6 +949,28 @@ TEST_F(DBExternalChangesTest, StatementsDeleteWhatIsThereNow) {
   EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id) FROM t"), "1,2");
 }
 
+// Also to what others have added since the table was read.
+TEST_F(DBExternalChangesTest, StatementsHappenToAllRecords) {
+  server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY, v INT); INSERT INTO t VALUES(1, 1), (2, 2)");
+  MakeOwn(*file, u"copies", {{u"id", kDataNumber}, {u"v", kDataNumber}});
+  EXPECT_EQ(GetAll(Import(u"t"), u"v"), "1 2 ");
+  Task task(0, Task::kCancellable, 0, 0);
+  int records = 2;
+  for (char16_t const* const statement : {u"INSERT INTO copies SELECT * FROM t", u"UPDATE t SET v = v + 1",
+                                          u"DELETE FROM t WHERE v * 1 < 20"}) {
+    records += 2;
+    server.Run("INSERT INTO shop.t VALUES(-" + std::to_string(records) + ", 5), (1" +
+               std::to_string(records) + ", 6)");
+    VQL::VQLParserDriver driver(statement, *file);
+    ASSERT_EQ(driver.ParseQuery(), 0);
+    DBTransaction changes;
+    EXPECT_EQ(driver.TakeQuery()->Execute(changes, task), 0);
+    EXPECT_EQ(changes.GetRowCount(), records);
+    EXPECT_EQ(changes.Commit(), 0);
+  }
+  EXPECT_EQ(server.Ask("SELECT COUNT(*) FROM t"), "0");
+}
+
 // People who name the key of a table may be wrong, and others may make them so.
 TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
   server.Run(

@@ -122,9 +122,9 @@ void RowSource::BeginAll() {
   mNext = 0;
   mMayFind = true;
   bool const isFirst = !std::exchange(mHasAll, true);
+  mTable.TakeNews(true);
   if (isFirst) mCount = GetRowCount();
   if (mTable.IsSystemTable()) return;
-  mTable.TakeNews();
   if (isFirst) {
     mAll.Associate(mTable.GetAllRows());
     HBSerialKey<9> last;
@@ -267,7 +267,7 @@ bool RowSource::Enter() {
 // --- Searching ---------------------------------------------------------------------------------------------
 
 int RowSource::SearchRowIds() {
-  mTable.TakeNews();
+  mTable.TakeNews(false);
   DBAbstractRidList& all = mTable.GetAllRows();
   for (Expression* const expression : mCriterion.values) {
     Value value;

@@ -173,6 +173,14 @@ void TableInfo::ExpectNews() {
   if (file) file->TouchRecordStamp();  // what the reader has in memory is read again in any case
 }
 
+// Who changes all of them also means those that others have added since they were counted.
+void TableInfo::TakeNews(bool ofAllRows) {
+  if (!std::exchange(mHasNews, false)) return;
+  mProxy->DropLoadedRecords();
+  DBError const error = ofAllRows ? mProxy->NumberRecords() : DBError();
+  if (error != 0) NoteError(error);
+}
+
 bool TableInfo::SetRow(std::uint64_t row) {
   mRow = row;
   mSaved = nullptr;

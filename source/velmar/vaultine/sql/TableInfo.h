@@ -95,9 +95,7 @@ public:
   bool FindRows(std::uint64_t& next, std::vector<std::uint64_t>& rows);
   // Records of an external database are read again by whoever doesn't let it search for them.
   void ExpectNews();
-  void TakeNews() {
-    if (std::exchange(mHasNews, false)) mProxy->DropLoadedRecords();
-  }
+  void TakeNews(bool ofAllRows);
   // The row. Those that the user may not see, or that have gone, are not there.
   bool SetRow(std::uint64_t row);
   // The same row once more, with all its expected values, as one commit has left them.
