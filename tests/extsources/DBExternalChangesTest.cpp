@@ -622,6 +622,21 @@ TEST_F(DBExternalChangesTest, TellsItsOwnChangesFromThoseOfOthers) {
   }
 }
 
+TEST_F(DBExternalChangesTest, KnowsDatesWithoutADayAgain) {
+  server.Run(
+      "USE shop; SET sql_mode=''; CREATE TABLE t(id INT PRIMARY KEY, n INT, day DATE, at DATETIME); INSERT "
+      "INTO "
+      "t VALUES(1, 1, '2024-05-00', '1987-00-00 07:00')");
+  DBRecordCursor row(*file, Import(u"t"), HBSerialKey<9>(1));
+  DBTransaction changes;
+  EXPECT_EQ(Put(changes, row, u"n", u"2"), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(server.Ask("SELECT * FROM t"), "1\t2\t2024-05-00\t1987-00-00 07:00:00");
+  EXPECT_EQ(Put(changes, row, u"n", u"3"), 0);
+  server.Run("USE shop; SET sql_mode=''; UPDATE t SET day = '2024-06-00'");
+  EXPECT_EQ(changes.Commit(), kErrorChangedMeanwhile);
+}
+
 // After a conflict he reads the record anew, and enters what the lost commit had.
 TEST_F(DBExternalChangesTest, SavesWhatIsEnteredAnewAfterALoss) {
   MakeStock();

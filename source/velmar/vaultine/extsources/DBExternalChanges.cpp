@@ -464,6 +464,7 @@ DBError DBExternalChanges::InsertWithVariables(DBExternalTable& table, DBRecordV
 // --- Rows that are there -----------------------------------------------------------------------------------
 
 bool DBExternalChanges::IsChanged(DBExternalTable& table, DBRecordValues const& before) {
+  DBFileUser const& fileUser = mSource.GetFileUser();
   std::vector<DBSQLColumn> const& columns = table.GetColumns();
   DBTempDataPtr now;
   DBTempDataPtr then;
@@ -471,7 +472,12 @@ bool DBExternalChanges::IsChanged(DBExternalTable& table, DBRecordValues const& 
     if (columns[i].field == KNull) continue;
     DBExternalTable::ReadValue(*mQuery, static_cast<int>(i), columns[i], *now);
     Load(before, columns[i], *then);
-    if (!IsSame(*now, *then, columns[i].type)) return true;
+    if (IsSame(*now, *then, columns[i].type)) continue;
+    if (!IsDateTimeType(columns[i].type) || now->IsEmpty()) return true;
+    // MySQL has dates without a month or a day. Here only their texts tell one from another.
+    for (DBData* const value : {&*now, &*then})
+      value->Translate(&fileUser, columns[i].type, fileUser.GetLocale());
+    if (now->GetAsText() != then->GetAsText()) return true;
   }
   return false;
 }
