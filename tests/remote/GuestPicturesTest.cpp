@@ -14,6 +14,7 @@
 #include <random>
 #include <thread>
 
+#include "vaultine/find/DBFinds.h"
 #include "vaultine/remote/HostRules.h"
 #include "vaultine/remote/RCContainerCalls.h"
 #include "vaultine/remote/RCUploadDownload.h"
