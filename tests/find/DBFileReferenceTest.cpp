@@ -7,6 +7,7 @@
 
 #include "../files/Accounts.h"
 #include "../files/SessionWith.h"
+#include "../records/FunctionOfTest.h"
 #include "../records/Shop.h"
 #include "../records/Window.h"
 #include "DBAuthFile.h"
@@ -1056,6 +1057,41 @@ TEST_F(DBFileReferenceTest, FindsAFileAsSoonAsItsVariableIsSet) {
     ASSERT_EQ(session.CloseFileUser(file), 0);
     ASSERT_EQ(session.OpenFileUser(file, engine.GetPath()), 0);
   }
+}
+
+// By a calculation that reads the other file, or calls a function. Either may be missing.
+TEST_F(DBFileReferenceTest, RulesHideWhatTheyCannotDecide) {
+  InstallFinds();
+  Authorize();
+  Relate(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), occurrence, {{u"Customer", u"Name"}});
+  auto function = std::make_unique<FunctionOfTest>();
+  FunctionOfTest::sWork = [] {};
+  AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Left ( Customers::Town ; 5 * Meanwhile )"}});
+  AddOrder(u"Adams", u"1", u"2");
+  AddOrder(u"Jørgensen", u"1", u"2");
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {}, DBAccess::kView, u"Seen ≠ \"Leeds\"");
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
+  AddAccount(*people, u"Eve", u"x", DBPrivileges::KDataEntry());
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  auto const getCustomers = [&] {
+    DBSession hers({u"Eve", u"x"});
+    hers.SetAutoOpenMode(DBSession::kAutoOpenLocal);
+    EXPECT_EQ(hers.OpenFileUser(file, engine.GetPath()), 0);
+    std::string customers;
+    for (DBRecordCursor order(*file, orders); order.GetNext();) customers += Get(order, u"Customer") + " ";
+    file.reset();
+    return customers;
+  };
+  EXPECT_EQ(getCustomers(), "#200 Jørgensen ");
+  function.reset();
+  EXPECT_EQ(getCustomers(), "#200 #200 ");
+  function = std::make_unique<FunctionOfTest>();
+  FunctionOfTest::sWork = [] {};
+  ASSERT_EQ(File(GetPeoplePath()).Rename(engine.GetPath("Away.jkd12")), 0);
+  EXPECT_EQ(getCustomers(), "#200 #200 ");
 }
 
 // Each file has numbers of its own for fonts.

@@ -26,6 +26,7 @@ public:
   bool summariesEnabled = true;
   bool cacheNaNSummaries = true;
   bool hasAccessOverride = false;
+  bool isInRule = false;
 
   // While a formula decides about access, it may read everything.
   class AccessOverride {
@@ -36,6 +37,20 @@ public:
     AccessOverride& operator=(AccessOverride const&) = delete;
 
   private:
+    DBSessionInfo& mInfo;
+    bool const mFormer;
+  };
+  // The same for a rule that says which records somebody may have. What can't be calculated for it is an error there: it would take "?" for a
+  // value, and show what it hides.
+  class Rule {
+  public:
+    Rule() : mInfo(Get()), mFormer(std::exchange(mInfo.isInRule, true)) {}
+    ~Rule() { mInfo.isInRule = mFormer; }
+    Rule(Rule const&) = delete;
+    Rule& operator=(Rule const&) = delete;
+
+  private:
+    AccessOverride const mMayReadAll;
     DBSessionInfo& mInfo;
     bool const mFormer;
   };

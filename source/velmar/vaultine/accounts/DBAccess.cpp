@@ -42,7 +42,7 @@ public:
     }
     if (!mine) mine = new DBCalcFormula(*mStored);
     // What it reads is not for the user, so nobody asks again.
-    DBSessionInfo::AccessOverride const mayReadAll;
+    DBSessionInfo::Rule const mayReadAll;
     DBTempDataPtr result;
     bool const isTrue =
         mine->Solve(*result, &cursor, nullptr, nullptr, nullptr, nullptr) == 0 && result->GetAsBoolean();

@@ -670,8 +670,11 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   value.ConvertData(field.GetDataType());
   // The text of a statement has formats of its own.
   if (!value.GetLocale().Equivalent(mFileUser->GetLocale())) BringIn(value, *mFileUser);
-  // Of the others the value tells. But nothing is entered that was made while another file isn't open.
-  bool const isMissed = error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents);
+  // Of the others the value tells. But nothing is entered that was made while another file isn't open, and no rule shows a record by that.
+  bool const hasNothing =
+      error == kErrorFileClosed || error == kErrorNoFunction || error == kErrorPlugInFailed;
+  bool const isMissed = (error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents)) ||
+                        (hasNothing && DBSessionInfo::Get().isInRule);
   return error == kErrorOutOfMemory || error == kErrorTooDeep || isMissed ? error : GetLoss(*mProxy, error);
 }
 
