@@ -841,6 +841,28 @@ TEST_F(DBTransactionTest, FunctionsThatFailWithOneKeepNoRecordOut) {
   EXPECT_TRUE(order.RowExists());
 }
 
+// Such as phone numbers, which a plug-in brings into one form. It may be missing, or crash.
+TEST_F(DBTransactionTest, WhatWasTypedStaysWhereItsFunctionIsMissing) {
+  Notes const notes;
+  AddFields({{u"Phone", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1"}});
+  ChangeField(u"Phone", [](DBField& field) {
+    EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown,
+                                   Text(unistring(u"Noted ( 5 ) & \"-\" & Self")), DBCalcFormula::kAllowSelf),
+              0);
+  });
+  Notes::sNote = [] {};
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders);
+  ASSERT_EQ(order.Create(transaction), 0);
+  for (auto const& [error, phone] :
+       {std::pair(0, "1-555"), {kErrorNoFunction, "555"}, {kErrorPlugInFailed, "555"}}) {
+    Notes::sError = static_cast<short>(error);
+    ASSERT_EQ(Put(order, transaction, u"Phone", u"555"), 0);
+    EXPECT_EQ(Get(order, u"Phone"), phone);
+  }
+  Notes::sError = 0;
+}
+
 // What a formula does, and nothing around that.
 void StopOnce() {
   struct : TaskHandler {

@@ -830,7 +830,10 @@ void DBDependents::Entry::EnterCalculation(DBField const& field) {
   if (isKept) return;
   // As with lookups, what was entered stays when nobody can tell what would replace it.
   if (error == kErrorFileClosed || FindLoss(error) != 0) return LeaveMissed(field, error);
-  if (!IsLeftToHost(field)) static_cast<void>(Write(field));
+  if (IsLeftToHost(field)) return;
+  // Nor does "?" take its place when the function is missing that was to bring it into another form.
+  if ((LacksFunctions() || error == kErrorPlugInFailed) && UsesItself(field)) return;
+  static_cast<void>(Write(field));
 }
 
 // The host of a file may have functions that are missing here, and has what a broken line has kept away. So he enters what needs them, and
