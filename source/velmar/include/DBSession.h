@@ -348,7 +348,8 @@ protected:
   }
   static bool CheckPermittedList(int error);  // for the host of the connection that is just made
   static bool AllowAutoLoginAfterRestore(DBFileUser const& fileUser);
-  // What else must not be read by others goes into the file user's temporary file.
+  // What else must not be read by others goes into the file user's temporary file, below KHibernation and a key of two bytes: there
+  // DBFileUser::RestoreFromHibernation finds it again. Whatever lies elsewhere in that file goes with the process.
   virtual void SaveSensitiveInfoForHibernation(HBFile& /*tempFile*/) {}
   bool IsRestoringFromHibernation() const noexcept;
   Task* RestoreFromHibernationTask() const noexcept;
