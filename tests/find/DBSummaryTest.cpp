@@ -322,6 +322,48 @@ TEST_F(DBSummaryTest, WhatWasEnteredStaysWhenSomebodyStopsThem) {
   EXPECT_EQ(Read(sales, 1, u"Noted"), "603");
 }
 
+// Whoever stops them, or wants only what is known, sees no record by that.
+TEST_F(DBSummaryTest, RulesNeedThem) {
+  AddTotalOf(sales, u"Sold", u"Sum");
+  for (char16_t const* const name : {u"Ann", u"Ben"}) Add(customers, {{u"Name", name}});
+  {
+    DBTransaction transaction;
+    for (int i = 0; i < 300; ++i) {
+      DBRecordCursor sale(*file, sales.base);
+      ASSERT_EQ(sale.Create(transaction), 0);
+      ASSERT_EQ(PutIn(sales, sale, transaction, {{u"Who", u"Ann"}, {u"Sum", u"1"}}), 0);
+    }
+    ASSERT_EQ(transaction.Commit(), 0);
+  }
+  DBPrivileges set(*file, KUnknown);
+  AllowRecords(set, sales.base, {DBAccess::kView});
+  DBAccess access = set.GetTableAccess(sales.base);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kLimitedRows);
+  set.SetTableAccess(customers.base, access);
+  ASSERT_EQ(set.SetCalculation(customers.base, DBAccess::kView, customers.alias,
+                               Text(unistring(u"Sales::Sold ≠ 300")), Locale()),
+            0);
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
+  ASSERT_EQ(file->SetShareable(true), 0);
+  struct : TaskHandler {
+    bool Continue(Task& task) override { return task.GetKind() != kAddingUp; }
+  } impatient;
+  for (TaskHandler* const handler :
+       {static_cast<TaskHandler*>(nullptr), static_cast<TaskHandler*>(&impatient)}) {
+    DBSession hers({u"Eve", u"x"});
+    std::shared_ptr<DBFileUser> user;
+    ASSERT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+    if (!handler) hers.SetSummaryOpDefault(3);
+    Thread::CurrentThread()->SetTaskHandler(handler);
+    EXPECT_EQ(Read(*user, customers, 1, u"Name"), "#200");
+    Thread::CurrentThread()->SetTaskHandler(nullptr);
+    hers.SetSummariesEnabled(true);
+    EXPECT_EQ(Read(*user, customers, 2, u"Name"), "Ben");
+    user.reset();
+  }
+}
+
 // Whoever changes them, and though nobody sorts the set again. It goes with its last user, whatever it is sorted by.
 TEST_F(DBSummaryTest, GroupsHaveTheSumsOfTheirRecords) {
   AddTotalOf(sales, u"Total", u"Sum");

@@ -13,6 +13,7 @@
 #include "DBPrivileges.h"
 #include "DBRowData.h"
 #include "DBSession.h"
+#include "DBSessionInfo.h"
 #include "DBSortTree.h"
 #include "DBTableProxy.h"
 #include "DBTaskKind.h"
@@ -512,8 +513,8 @@ public:
     spec.GetFieldRepetitionKey(mName);
     enum : std::uint8_t { kWhileEnabled = 2, kOnlyKnown = 3 };
     std::uint8_t const wanted = mSession.GetSummaryOpDefault();
-    mComputes = wanted != kOnlyKnown && (wanted != kWhileEnabled || mSession.GetSummariesEnabled());
-    mTriesAgain = wanted != kOnlyKnown && wanted != kWhileEnabled;
+    mTriesAgain = mIsForRule || (wanted != kOnlyKnown && wanted != kWhileEnabled);
+    mComputes = mTriesAgain || (wanted == kWhileEnabled && mSession.GetSummariesEnabled());
   }
 
   std::uint16_t GetAuxiliaryLevel() const { return mComputation.GetAuxiliaryLevel(); }
@@ -535,7 +536,7 @@ public:
       if (wasEnabled) mSession.SetSummariesEnabled(false);
       mNumber.SetToNaN();
       value.SetAsNumber(mNumber, mField.GetDataType());
-      return wasEnabled ? DBError() : mError;
+      return wasEnabled && !mIsForRule ? DBError() : mError;
     }
     if (mError != 0) mNumber.SetToNaN();
     if (mSummary.type == SummaryDef::kList) {
@@ -745,6 +746,8 @@ private:
   DBSession& mSession;
   Computation mComputation;
   HBKey<10> mName;
+  // Which needs the sum, whatever is shown.
+  bool const mIsForRule = DBSessionInfo::Get().isInRule;
   bool mComputes;    // else only what is known
   bool mTriesAgain;  // what has failed before
 
