@@ -1495,6 +1495,52 @@ TEST_F(LaptopTest, CommitsNoImportOfWhichNobodyHasFollowedTheRest) {
   EXPECT_EQ(laptop->work.Commit(), 307);
 }
 
+// Somebody closes it while her host stores what she has entered, and he can still say so, or not. A next process would store it again.
+TEST_F(LaptopTest, SleepsBeforeItsHostHasAnsweredACommit) {
+  static std::atomic<bool> isSaved;
+  struct SlowLog : HBTranLogManager {
+    Error Harden() override {
+      return WaitFor([] { return isSaved.load(); }) ? 0 : kErrorReadWrite;
+    }
+  };
+  static SlowLog log;  // a flush that has begun by then still has it
+  struct Closing : TaskHandler {
+    explicit Closing(std::function<void()> action) : action(std::move(action)) {
+      Thread::CurrentThread()->SetTaskHandler(this);
+    }
+    ~Closing() override { Thread::CurrentThread()->SetTaskHandler(nullptr); }
+    bool Continue(Task&) override {
+      if (std::function<void()> const now = std::exchange(action, nullptr)) now();
+      return true;
+    }
+    std::function<void()> action;
+  };
+  std::size_t count = 3;
+  for (bool const isAnswered : {true, false}) {
+    SCOPED_TRACE(isAnswered);
+    ASSERT_EQ(DBRecordCursor(*remote, orders).Create(laptop->work), 0);
+    count += isAnswered ? 2 : 1;  // with the one that she had made before
+    isSaved = false;
+    file->GetMainFile()->TLSetManager(&log);
+    {
+      Closing const closing([&] {
+        remote->SetStandbySettings(u"");
+        EXPECT_EQ(laptop->SaveForHibernation(), 0);
+        if (!isAnswered) remote->GetMainFile()->GetConnection()->Disconnect();
+        isSaved = true;
+      });
+      EXPECT_EQ(laptop->work.Commit(), isAnswered ? 0 : kErrorHostLost);
+    }
+    file->GetMainFile()->TLSetManager(nullptr);
+    remote.reset();
+    laptop.emplace();
+    WakeUp();
+    EXPECT_EQ(laptop->restored, 0);
+    EXPECT_TRUE(laptop->work.IsEmpty());
+    EXPECT_EQ(GetOrders(*file).size(), count);
+  }
+}
+
 // She has opened the file anew, and still looks at what she had entered before.
 TEST_F(LaptopTest, KeepsWhatWasEnteredBeforeItsFileWasOpenedAnew) {
   int const port = way->GetPort();

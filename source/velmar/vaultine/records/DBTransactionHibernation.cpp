@@ -428,7 +428,8 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
   for (auto const& file : mFiles) static_cast<void>(file->FinishImport(*this));
   // A record of an external source can't be held again, which matters only where something was entered.
   auto const isSaved = [](DBTableProxy const& table, DBHeldRow const& held) {
-    return !table.IsForeignTable() || held.state != kModified || !held.IsEmpty();
+    bool const isNeeded = !table.IsForeignTable() || held.state != kModified || !held.IsEmpty();
+    return isNeeded && !static_cast<Table const&>(held.rows).isStored;
   };
   auto const isInDoubt = [this](auto const& file) {
     auto const sources = file->GetSources();
@@ -471,7 +472,7 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
       saved.PutSwapped(KIncarnationID, user.GetMainFile()->GetIncarnationID());
       saved.Put(KDescription, GetHolderName(user));
       for (auto const& file : mFiles) {
-        if (file->fileUser.get() == &user && file->mayBeStored)
+        if (file->fileUser.get() == &user && file->IsCommitInDoubt())
           saved.PutSwapped(KEnd, file->GetCommitInDoubt());
       }
       last = &user;
@@ -637,7 +638,7 @@ DBError DBTransaction::RestoreFromHibernation(DBFileUser& fileUser, SwapIStream&
       }
     }
   }
-  if (isCommitted) error.Set(kErrorLocksLost);  // its session has gone on after all
+  if (isCommitted && count != 0) error.Set(kErrorLocksLost);  // its session has gone on after all
   if (error == 0 && mRowCount != count) error = kErrorMissing;
   if (error == 0) return 0;
   // A picture whose folder takes none now would be gone.

@@ -209,10 +209,12 @@ DBError DBTransaction::File::StoreAtHost(DBTransaction& transaction, Terms const
       held.Put(path, nullptr, 0);
     }
   }
-  error = fileUser->GetHost()->Commit(*fileUser, transaction.mLockId, records, held, checksAll);
-  if (!others.empty() && error == kErrorNotPossible) return error;
   std::vector<File*> parts = others;
   parts.push_back(this);
+  for (File* const part : parts) part->isAwaited = true;
+  error = fileUser->GetHost()->Commit(*fileUser, transaction.mLockId, records, held, checksAll);
+  for (File* const part : parts) part->isAwaited = false;
+  if (!others.empty() && error == kErrorNotPossible) return error;
   for (File* const part : parts) {
     part->mayBeStored = error == kErrorHostLost;
     part->outcome = error;
@@ -222,6 +224,7 @@ DBError DBTransaction::File::StoreAtHost(DBTransaction& transaction, Terms const
         use.isLocked = false;  // he has released all that it had there
     }
     part->WriteOwnTables();
+    part->NoteStored(nullptr);
   }
   return error;
 }

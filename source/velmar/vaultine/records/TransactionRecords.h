@@ -323,10 +323,13 @@ public:
   template <class Save, class Question>
   DBError Spend(Save const& save, Question const& mayHaveSaved) {
     Set(false);
+    std::vector<unistring> const spent = std::exchange(mNames, {});
     DBError const error = save();
-    if (error == 0 || mayHaveSaved()) {
+    if (error == 0) {
+      Set(false);  // of who has saved the session while this waited for the answer
       mNames.clear();
-    } else {
+    } else if (!mayHaveSaved()) {
+      mNames.insert(mNames.end(), spent.begin(), spent.end());
       Set(true);
     }
     return error;
@@ -415,6 +418,7 @@ struct DBTransaction::File {
   std::uint32_t hostLogin = 0;  // that has its locks
   std::uint64_t opening = 0;    // of the file by its host, which a kill ends
   bool mayBeStored = false;     // the host was lost before he could answer a commit
+  bool isAwaited = false;       // or has not answered yet: who saves his session now asks him the next time
   std::uint64_t commit = 0;     // the number of that one, by which he knows it, and
   std::uint64_t committed = 0;  // how many changes there were
   bool isInFile = false;        // he writes the number there with the records
@@ -483,8 +487,11 @@ struct DBTransaction::File {
     for (auto const& [key, table] : tables) changes += table.CountChanges();
     return changes;
   }
+  bool IsCommitInDoubt() const noexcept { return mayBeStored || isAwaited; }
   // The number of a commit that the host may have stored just like this; 0: there is none.
-  std::uint64_t GetCommitInDoubt() const { return mayBeStored && committed == CountChanges() ? commit : 0; }
+  std::uint64_t GetCommitInDoubt() const {
+    return IsCommitInDoubt() && committed == CountChanges() ? commit : 0;
+  }
   // Whether he can't have stored that one without knowing it.
   bool IsKnownByHost() const {
     DBFile const& main = *fileUser->GetMainFile();
