@@ -9,6 +9,7 @@
 #include "DBIndexTree.h"
 #include "DBPrivileges.h"
 #include "DBTableAlias.h"
+#include "FunctionOfTest.h"
 #include "WhileRecordsChange.h"
 #include "Window.h"
 #include "vaultine/locks/DBLockError.h"
@@ -1380,6 +1381,29 @@ TEST_F(TransactionHibernationTest, SleepMakesNothingGood) {
     hers.reset();
   }
   EXPECT_EQ(Get(order, u"Quantity"), "9");
+}
+
+// Somebody closes it while a formula waits for other records. What depends on the new quantity isn't there yet.
+TEST_F(TransactionHibernationTest, NothingIsCommittedThatWasHalfEntered) {
+  FunctionOfTest const function;
+  FunctionOfTest::sWork = [] {};
+  AddFields({{u"Due", kDataNumber, DBField::kEnterCalculation | DBField::kReplaceExisting, 0,
+              u"Meanwhile * Quantity"}});
+  ASSERT_EQ(session.CloseFileUser(file), 0);
+  {
+    Window window(DBAuthenticationInfo(u"Ann", u"rose"));
+    ASSERT_EQ(window.OpenFileUser(file, engine.GetPath()), 0);
+    FunctionOfTest::sWork = [&] { EXPECT_EQ(window.SaveForHibernation(), 0); };
+    DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+    ASSERT_EQ(Put(order, window.work, u"Quantity", u"5"), 0);
+    FunctionOfTest::sWork = [] {};
+    file.reset();
+  }
+  Window window;
+  ASSERT_NO_FATAL_FAILURE(Restore(window));
+  EXPECT_EQ(window.restored, 307);
+  EXPECT_EQ(GetOfHers(1, u"Quantity"), "5");
+  EXPECT_EQ(window.work.Commit(), 307);
 }
 
 // Bytes that are other ones, a file that is cut off, pages that have changed places: it goes on as it was, or not at all.

@@ -501,6 +501,8 @@ DBError DBDependents::Entry::Make(std::vector<Dependent> const& dependents, std:
   MemoryReserve const reserve;
   DBTransaction::Memory::Use const entering(
       mTransaction);  // else a record that is given up would get the rest
+  std::optional<DBTransaction::Memory::Entering> half;
+  if (!(mFlags & kOnModify)) half.emplace(mTransaction);  // each commit enters anew what it has to
   StandAtRecord();
   DBRecordCursor& cursor = mOwner.mCursor;
   std::uint16_t const flags = cursor.mFlags;
