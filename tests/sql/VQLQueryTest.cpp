@@ -926,6 +926,37 @@ TEST_F(VQLQueryTest, StatementsThatAreStoppedLeaveNothing) {
   EXPECT_EQ(Items(), "1,x,70|2,saw,3|3,rope,12");
 }
 
+// Somebody closes his laptop amid it. What he has by then could be committed when it wakes.
+TEST_F(VQLQueryTest, NobodyGoesOnWithAPartOfAStatement) {
+  FunctionOfTest const function;
+  FunctionOfTest::sWork = [] { Thread::Sleep(2 * TaskHandler::kUpdateInterval); };
+  Ask("ALTER TABLE items ADD COLUMN entered INT");
+  EnterByItself(u"items", u"entered", u"Meanwhile + 0 * amount");
+  struct Closing : TaskHandler {
+    explicit Closing(std::function<void(Task&)> action) : action(std::move(action)) {}
+    bool Continue(Task& asked) override {
+      action(asked);
+      return true;
+    }
+    std::function<void(Task&)> action;
+  };
+  BufferSwapOStream saved;
+  Task* statement = nullptr;
+  Closing closing([&](Task& asked) {
+    if (&asked == statement && transaction.GetRowCount() != 0 && saved.GetBytes().empty())
+      transaction.SaveForHibernation(*file, saved);
+  });
+  Task running(0, Task::kCancellable, 0, 0, &closing);
+  statement = &running;
+  VQLParserDriver driver(u"INSERT INTO items (id, amount) VALUES (4, 4), (5, 5), (6, 6)", *file);
+  ASSERT_EQ(driver.ParseQuery(), 0);
+  EXPECT_EQ(driver.TakeQuery()->Execute(transaction, running), 0);
+  transaction.Abort();
+  BufferSwapIStream in(saved.GetBytes().data(), saved.GetBytes().size());
+  EXPECT_EQ(transaction.RestoreFromHibernation(*file, in), 307);
+  EXPECT_NE(transaction.GetRowCount(), 0);
+}
+
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
 TEST_F(VQLQueryTest, ChangesAreWhole) {
   Ask("CREATE TABLE strict (id INT NOT NULL, name VARCHAR(3))");

@@ -435,6 +435,10 @@ DBError DBDependents::Eval(DBTransaction& transaction, std::vector<Dependent> co
   return result;
 }
 
+DBDependents::Half::Half(DBTransaction& transaction) noexcept : mCount(transaction.mMemory->halves) {
+  ++mCount;
+}
+
 void DBDependents::LeaveToCommit(DBHeldRow& held) {
   MemoryReserve const reserve;  // the record has the value already
   static_cast<DBTransaction::Table&>(held.rows).unfollowed.insert(held.row);
@@ -501,7 +505,7 @@ DBError DBDependents::Entry::Make(std::vector<Dependent> const& dependents, std:
   MemoryReserve const reserve;
   DBTransaction::Memory::Use const entering(
       mTransaction);  // else a record that is given up would get the rest
-  std::optional<DBTransaction::Memory::Entering> half;
+  std::optional<Half> half;
   if (!(mFlags & kOnModify)) half.emplace(mTransaction);  // each commit enters anew what it has to
   StandAtRecord();
   DBRecordCursor& cursor = mOwner.mCursor;

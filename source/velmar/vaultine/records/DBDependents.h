@@ -29,6 +29,19 @@ public:
   // Whoever hears of a change may take the cursor to another set or table. True: it ends by itself with what is under way.
   bool Leave() noexcept { return mIsLeft = mWorks != 0; }
 
+  // While a transaction gets changes that belong together, such as a value and what follows from it, or all that a statement writes. Who is
+  // asked meanwhile may save the session, and has a part of them there, which can only be given up.
+  class Half {
+  public:
+    explicit Half(DBTransaction& transaction) noexcept;
+    ~Half() { --mCount; }
+    Half(Half const&) = delete;
+    Half& operator=(Half const&) = delete;
+
+  private:
+    int& mCount;
+  };
+
   // After a field was written: what is only calculated waits. The error is that of a host, or of a source, who was lost before all could
   // be looked up. A host does that with the commit; without one the record lacks it until the field is written again.
   DBError Follow(DBTransaction& transaction, DBHeldRow& held, DBFieldSpec const& written);

@@ -442,9 +442,9 @@ void DBTransaction::SaveForHibernation(DBFileUser& fileUser, SwapOStream& out) {
     count += isSaved(table, held);
     needsPermit = needsPermit || held.state == kNew;
   });
-  // One that is missing: sleep makes nothing good that others have changed, or that is only half entered, and only this process can ask a lost
+  // One that is missing: sleep makes nothing good that others have changed, or that is only half there, and only this process can ask a lost
   // source what it has saved.
-  if (mIsInvalid || mMemory->entries != 0 || std::any_of(mFiles.begin(), mFiles.end(), isInDoubt)) ++count;
+  if (mIsInvalid || mMemory->halves != 0 || std::any_of(mFiles.begin(), mFiles.end(), isInDoubt)) ++count;
   out.Put(count);
   if (count == 0) return;
   DBError error = Calculate();

@@ -344,9 +344,8 @@ private:
 
 struct DBTransaction::Memory {
   class Use;
-  class Entering;
   int uses = 0;
-  int entries = 0;
+  int halves = 0;  // see DBDependents::Half
   CommitPermits permits;
   std::function<void(DBFile&)> addition;
   DBRowMemory rows;
@@ -379,20 +378,6 @@ public:
 
 private:
   DBTransaction& mTransaction;
-};
-
-// While what follows from a value is entered into its record, or into a new one. Until then that is only half there.
-class DBTransaction::Memory::Entering {
-public:
-  explicit Entering(DBTransaction& transaction) noexcept : mMemory(*transaction.mMemory) {
-    ++mMemory.entries;
-  }
-  ~Entering() { --mMemory.entries; }
-  Entering(Entering const&) = delete;
-  Entering& operator=(Entering const&) = delete;
-
-private:
-  Memory& mMemory;
 };
 
 // What the caller of a commit wants, and what his user has said since.

@@ -295,6 +295,7 @@ DBError InsertStatement::Run() {
   if (DBError const error = mTable->OpenCursor(); error != 0) return error;
   NoteFailure(0);  // a former run may have ended before it told
   KeepGlobals(*mTable);
+  DBDependents::Half const half(*GetEnv().transaction);
   DBError const error = Try([this] { return AddRecords(); });
   if (error != 0) {
     ReleaseRows(*mTable);
@@ -360,6 +361,7 @@ DBError UpdateStatement::Run() {
   mWritten.clear();
   mFormer.clear();
   ResultRows const& rows = query.GetRows();
+  DBDependents::Half const half(*GetEnv().transaction);
   DBError const error = Try([&] {
     KeepGlobals(table);
     for (std::size_t row = 0; row < rows.GetCount() && GetEnv().task->Continue(); ++row) {
