@@ -314,17 +314,19 @@ TEST_F(DBExternalChangesTest, LosesNothingThatComesWhileItIsWritten) {
 // The database may let one wait for long, as for somebody who has locked the row there.
 TEST_F(DBExternalChangesTest, OthersGoOnWhileItIsWritten) {
   server.Run("USE shop; CREATE TABLE t(id INT PRIMARY KEY)");
-  HBSerialKey<5> const table = Import(u"t");
   HBSerialKey<5> const own = MakeOwn(*file, u"codes", {{u"code", kDataText}});
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(own).GetTableKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField code(fields, fields.GetKeyByName(u"code"));
-  ASSERT_EQ(code.Open(), 0);
-  code.SetValidationOptions(DBField::kUnique | DBField::kStrictType);
-  ASSERT_EQ(code.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
+  HBSerialKey<5> const table = Import(u"t");
+  for (auto const& [its, name] : {std::pair(own, u"code"), {table, u"id"}}) {
+    DBSchema schema(*file);
+    ASSERT_EQ(schema.Open(), 0);
+    DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(its).GetTableKey());
+    ASSERT_EQ(fields.Open(), 0);
+    DBField field(fields, fields.GetKeyByName(name));
+    ASSERT_EQ(field.Open(), 0);
+    field.SetValidationOptions(DBField::kUnique | DBField::kStrictType);
+    ASSERT_EQ(field.Commit(), 0);
+    ASSERT_EQ(schema.Commit(), 0);
+  }
 
   auto const add = [&](DBTransaction& changes, char16_t const* value) {
     DBRecordCursor made(*file, own);
@@ -1032,54 +1034,6 @@ TEST_F(DBExternalChangesTest, ChangesNothingWhereAKeyRepeats) {
     changes.Abort();
     EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, lang, v) FROM " + shown), "1de1,1en1,2de2,2en2");
   }
-}
-
-// Rules of the file, which the database knows nothing of.
-TEST_F(DBExternalChangesTest, ChecksWhetherOthersHaveAValue) {
-  server.Run(
-      "USE shop; CREATE TABLE t(id INT PRIMARY KEY, code VARCHAR(9), kind VARCHAR(9)); INSERT INTO t "
-      "VALUES(1, "
-      "'a', 'old')");
-  HBSerialKey<5> const table = Import(u"t");
-  for (auto const& [name, rule] : {std::pair(u"code", DBField::kUnique), {u"kind", DBField::kExisting}}) {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.Open(), 0);
-    DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(table).GetTableKey());
-    ASSERT_EQ(fields.Open(), 0);
-    DBField field(fields, fields.GetKeyByName(name));
-    ASSERT_EQ(field.Open(), 0);
-    field.SetValidationOptions(field.GetValidationOptions() | rule);
-    ASSERT_EQ(field.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
-  DBTransaction changes;
-  auto const add = [&](char16_t const* id, char16_t const* code) {
-    DBRecordCursor made(*file, table);
-    EXPECT_EQ(made.Create(changes), 0);
-    EXPECT_EQ(Put(changes, made, u"id", id), 0);
-    return std::pair(made, Put(changes, made, u"code", code));
-  };
-  auto [made, error] = add(u"2", u"A");
-  EXPECT_EQ(error, kErrorNotUnique);
-  EXPECT_EQ(Put(changes, made, u"kind", u"new"), kErrorNotExisting);
-  EXPECT_EQ(Put(changes, made, u"kind", u"OLD"), 0);
-  EXPECT_EQ(Put(changes, made, u"code", u"b"), 0);
-  server.Run("USE shop; INSERT INTO t(id, code) VALUES(3, 'b')");  // since then
-  EXPECT_EQ(changes.Commit(), kErrorNotUnique);
-  EXPECT_EQ(Put(changes, made, u"code", u"c"), 0);
-  EXPECT_EQ(add(u"4", u"c").second, 0);
-  EXPECT_EQ(changes.Commit(), kErrorNotUnique);
-  changes.Abort();
-
-  // One is free once its record has another one. What a lost commit may have saved is that of the same record.
-  DBRecordCursor first(*file, table, HBSerialKey<9>(1));
-  EXPECT_EQ(Put(changes, first, u"code", u"d"), 0);
-  EXPECT_EQ(add(u"5", u"a").second, 0);
-  setenv("LOSES_COMMITS", "1", 1);
-  EXPECT_EQ(changes.Commit(), kErrorConnectionLost);
-  unsetenv("LOSES_COMMITS");
-  EXPECT_EQ(changes.Commit(), 0);
-  EXPECT_EQ(server.Ask("SELECT GROUP_CONCAT(id, code ORDER BY id) FROM t"), "1d,3b,5a");
 }
 
 TEST_F(DBExternalChangesTest, LeavesColumnsWithoutText) {

@@ -373,27 +373,6 @@ TEST_F(ExternalTablesOfGuestsTest, ChangeForThoseWhoMayChangeThem) {
   ODBCConnection::DeleteODBCConnection(left);
 }
 
-// What the file's host checks of his own tables nobody else checks of these.
-TEST_F(ExternalTablesOfGuestsTest, HaveUniqueValues) {
-  DBSchema schema(*file);
-  ASSERT_EQ(schema.Open(), 0);
-  DBFieldCatalog& fields = schema.GetFieldCatalog(file->GetTableProxy(goods).GetTableKey());
-  ASSERT_EQ(fields.Open(), 0);
-  DBField name(fields, fields.GetKeyByName(u"name"));
-  ASSERT_EQ(name.Open(), 0);
-  name.SetValidationOptions(name.GetValidationOptions() | DBField::kUnique);
-  ASSERT_EQ(name.Commit(), 0);
-  ASSERT_EQ(schema.Commit(), 0);
-  DBTransaction changes;
-  DBRecordCursor made(*remote, goods);
-  ASSERT_EQ(made.Create(changes), 0);
-  EXPECT_EQ(Put(changes, made, u"id", u"4000"), 0);
-  EXPECT_EQ(Put(changes, made, u"name", u"thing 2500"), 504);
-  EXPECT_EQ(Put(changes, made, u"name", u"new"), 0);
-  server.Run("USE shop; UPDATE goods SET name = 'new' WHERE id = 7");
-  EXPECT_EQ(changes.Commit(), 504);
-}
-
 // A driver sends those of its own machine, also to the database of somebody who has no right to anything here.
 TEST_F(ExternalTablesOfGuestsTest, ReadNoFilesOfTheHost) {
   TestFolder const folder;

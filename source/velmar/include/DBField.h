@@ -69,7 +69,7 @@ public:
     // it sees what they have by then, and nobody asks it when they are deleted.
     kValidAfterAnyChange = 0x02,
     kNotEmpty = 0x08,
-    // The next two ask an external database for each value. Only an index there keeps its other users from saving the same just then.
+    // In external tables only their database can see to the next two.
     kUnique = 0x10,    // any number of records may have no value
     kExisting = 0x20,  // another record has the value already; the first record of a table may have any
     kInRange = 0x40,

@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "DBBitmap.h"
-#include "DBDataSource.h"
 #include "DBFieldCatalog.h"
 #include "DBFileUser.h"
 #include "DBMetaTree.h"
@@ -256,7 +255,7 @@ bool DBUniqueValues::Release() {
 
 bool DBUniqueValues::IsLeftToHost(DBRecordCursor const& cursor) const {
   DBTableProxy const& proxy = cursor.GetTableProxy();
-  return !mLooksForHosts && proxy.GetFileUser().IsRemote() && !proxy.HasOwnRecords();
+  return !mLooksForHosts && proxy.GetFileUser().IsRemote() && !IsTempTableKey(proxy.GetTableKey());
 }
 
 // As their user sees them.
@@ -478,38 +477,6 @@ bool DBUniqueValues::AskHost(DBRecordCursor const& cursor, DBField const& field,
   return true;
 }
 
-// An external database has no index here, and finds the records itself. Where it can't, it refuses nothing: nor does one that was lost
-// amid a commit, and may have this transaction's own records by now.
-DBError DBUniqueValues::AskSource(DBRecordCursor const& cursor, DBField const& field,
-                                  HBAbstractKey const& key, DBData const& value, Index& index) const {
-  DBTableProxy& table = cursor.GetTableProxy();
-  DBFileUser& fileUser = table.GetFileUser();
-  RefCountedObjPtr<DBDataSource> const source(table.GetForeignDataSource());
-  if (source->MayHaveSaved(mTransaction.GetId())) return 0;
-  DBTempDataPtr wanted;
-  *wanted = value;
-  wanted->Translate(&fileUser, field.GetDataType(), fileUser.GetLocale());
-  DBTempRidList found(fileUser);
-  DBError const error = source->FindValues(table.GetTableKey(), HBSerialKey<5>(field.GetKey()),
-                                           {GetFirstValue(*wanted)}, found);
-  if (error != 0) return error == kErrorCancelled ? error : DBError();
-  DBRecordCursor other(cursor);
-  other.SetAccessFlags(kAsEngine);
-  DBRidListIter rows(found);
-  bool exists = HasAnother(cursor, field, key, value, index);
-  for (HBSerialKey<9> row; !exists && rows.NextRid(row);) {
-    other.Set(row);
-    exists = !(row == cursor.GetRowKey()) && !mDropped.contains({&table, row.GetValue()}) &&
-             mTransaction.GetRowState(other) != DBTransaction::kDeleted && HasValue(other, field, key, value);
-  }
-  if (exists) return field.HasValidationOptions(DBField::kUnique) ? DBError(kErrorNotUnique) : DBError();
-  if (!field.HasValidationOptions(DBField::kExisting)) return 0;
-  DBTempRidList made(fileUser);
-  DBTempRidList deleted(fileUser);
-  table.GetPendingRows(made, deleted);
-  return table.GetMasterRecList().GetCount() > made.GetCount() ? DBError(kErrorNotExisting) : DBError();
-}
-
 DBError DBUniqueValues::CheckEntered(DBRecordCursor const& cursor, DBField const& field,
                                      DBData const& value) {
   // In the time of one question so many records of an index come. Who enters many has more use for that, as long as nobody else commits:
@@ -544,10 +511,6 @@ DBError DBUniqueValues::Check(DBRecordCursor const& cursor, DBField const& field
       if (DBError const error = Find(cursor, field, index); error != 0) return error;
     }
     DBError answer;
-    if (cursor.GetTableProxy().IsForeignTable()) {
-      if (answer = AskSource(cursor, field, key, value, *index); answer != 0) return answer;
-      break;
-    }
     bool const canTell = index->canTell;
     if (!canTell && (!AskHost(cursor, field, value, answer) || answer != 0)) return answer;
     isFound = HasAnother(cursor, field, key, value, *index);

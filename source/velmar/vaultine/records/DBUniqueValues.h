@@ -93,8 +93,6 @@ private:
   bool IsLeftToHost(DBRecordCursor const& cursor) const;
   static bool AskHost(DBRecordCursor const& cursor, DBField const& field, DBData const& value,
                       DBError& answer);
-  DBError AskSource(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
-                    DBData const& value, Index& index) const;
   DBError Find(DBRecordCursor const& cursor, DBField const& field, Index*& index);
   static RowsByKey ReadHeldRows(DBTableProxy& table, DBField const& field);
   bool HasAnother(DBRecordCursor const& cursor, DBField const& field, HBAbstractKey const& key,
