@@ -473,6 +473,21 @@ TEST_F(EncryptedShop, ACertificateThatIsAcceptedForAListHoldsForItsFiles) {
   EXPECT_FALSE(DBSession::CheckPermittedListForHost(host, list.permittedError));
 }
 
+// The next list tells a password.
+TEST_F(EncryptedShop, WhoHasAcceptedACertificateForAListIsAskedAboutAnother) {
+  DBSession hers;
+  RCFileListResults list;
+  list.address = address;
+  int const accepted = hers.GetRemoteFileList(list).GetCode();
+  ASSERT_NE(accepted, 0);
+  list.permittedError = accepted;
+  ReplaceHost();
+  list.credentials = {u"Ann", u"rose"};
+  for (int attempt = 1; attempt <= 2; ++attempt) EXPECT_EQ(hers.GetRemoteFileList(list), accepted) << attempt;
+  list.permittedError = accepted;
+  EXPECT_EQ(hers.GetRemoteFileList(list), 0);
+}
+
 TEST_F(EncryptedShop, WhoeverPermitsAnyCertificateReachesTheHost) {
   DBSession hers;
   RCConnectionPtr connection;

@@ -58,12 +58,14 @@ struct VELMAR_EXPORT RCFileListResults {
   std::shared_ptr<Authenticator> authenticator;
   bool showsHidden = false;  // also files that are not to be listed
   bool plainAllowed = true;  // connections that are not encrypted
-  int permittedError = 0;    // of its certificate, as long as this connection lasts
+  // What is wrong with its certificate, and is accepted as long as this connection lasts. It is for the one below, when there is one, and
+  // 0 again when the host shows another.
+  int permittedError = 0;
 
   RCFileList files;
   unistring hostName;
   RCConnection::ConnectionType connectionType = RCConnection::kNone;
-  Certificate certificate;
+  Certificate certificate;  // also one that was refused
   unsigned cloudVersion = 0;
   DBError error;  // -1 while it is asked
   std::atomic<std::int32_t> state{kFinished};

@@ -22,16 +22,28 @@ Error StartNetwork() {
   return error == kErrorPortInUse ? Error() : error;  // nobody can reach this machine, but it others
 }
 
-// Whoever then opens a file has the same connection, whose other lines show the certificate anew. That there is none was accepted for the
-// list alone.
-void KeepPermission(RCFileListResults const& results, RCConnection& connection) {
-  int const error = results.permittedError;
-  if (error == 0 || error == kErrorNotEncrypted || !results.certificate.IsValid() ||
-      DBPermittedListManager::TheManager().IsPermitted(DBPermittedListManager::GetKey(results.address), error,
-                                                       results.certificate))
-    return;
-  connection.KeepWhileConnected(
-      std::make_shared<DBPermittedListManager::Permission>(results.address, error, results.certificate));
+Certificate GetRefused(DBError const& error) {
+  auto const* const detail = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
+  return detail ? detail->GetCertificate() : Certificate();
+}
+
+// Once more, when somebody accepts what was refused. Whoever then opens a file has the same connection, whose other lines show the
+// certificate anew. That there is none is accepted for this time alone.
+template <class Bind>
+DBError BindAccepted(RCNetAddress const& address, DBError const& refused, RCConnectionPtr& connection,
+                     Bind const& bind) {
+  auto const permission =
+      std::make_shared<DBPermittedListManager::Permission>(address, refused.GetCode(), GetRefused(refused));
+  DBError const error = bind();
+  if (connection && refused != kErrorNotEncrypted) connection->KeepWhileConnected(permission);
+  return error;
+}
+
+// Another machine may have taken the host's place since somebody was asked about him, and would get his password.
+void NoteCertificate(RCFileListResults& results, Certificate const& shown) {
+  bool const isAnother = results.certificate.IsValid() && !(results.certificate == shown);
+  if (isAnother && results.permittedError != kErrorNotEncrypted) results.permittedError = 0;
+  results.certificate = shown;
 }
 
 DBError AskForFileList(RCFileListResults& results) {
@@ -39,18 +51,19 @@ DBError AskForFileList(RCFileListResults& results) {
   Task task(kListingFiles, Task::kCancellable, 0, 0);
   task.Begin();
   RCConnectionPtr connection;
-  DBError error;
-  {
-    DBPermittedListManager::Permission const permission(results.address, results.permittedError);
+  auto const bind = [&] {
     bool const isLogin = results.credentials.GetType() >= DBAuthenticationInfo::kNameAndPassword;
-    error = isLogin ? BindForLogin(results.address, connection, task, nullptr, results.plainAllowed)
-                    : RCNetworkStack::Get().BindRemoteConnection(results.address, connection, task, nullptr,
-                                                                 results.plainAllowed);
-  }
+    return isLogin ? BindForLogin(results.address, connection, task, nullptr, results.plainAllowed)
+                   : RCNetworkStack::Get().BindRemoteConnection(results.address, connection, task, nullptr,
+                                                                results.plainAllowed);
+  };
+  DBError error = bind();
+  if (Certificate const shown = GetRefused(error); shown.IsValid()) NoteCertificate(results, shown);
+  if (error != 0 && error == results.permittedError)
+    error = BindAccepted(results.address, error, connection, bind);
   if (error != 0) return error;
   results.connectionType = connection->GetConnectionType();
-  results.certificate = connection->GetRemoteIdentity();
-  KeepPermission(results, *connection);
+  NoteCertificate(results, connection->GetRemoteIdentity());
   results.cloudVersion = connection->GetCloudVersion();
   return RCGetFileList(connection).Call(results);
 }
@@ -128,13 +141,8 @@ DBError DBSession::ConnectToServer(RCNetAddress const& address, DBAuthentication
   RCConnectionPtr bound;
   auto const bind = [&] { return BindForLogin(address, bound, task, nullptr, !ShouldCheckPermittedList()); };
   DBError error = bind();
-  auto const* const shown = dynamic_cast<ErrorCertificate const*>(ExtendedError::GetPtr(error));
-  if (permitsAnyCertificate && shown && error != kErrorNotEncrypted) {
-    auto const permission = std::make_shared<DBPermittedListManager::Permission>(address, error.GetCode(),
-                                                                                 shown->GetCertificate());
-    error = bind();
-    if (bound) bound->KeepWhileConnected(permission);
-  }
+  if (permitsAnyCertificate && GetRefused(error).IsValid() && error != kErrorNotEncrypted)
+    error = BindAccepted(address, error, bound, bind);
   if (error == 0) error = RCConnectToServer(*this, bound.get()).Call(credentials, mName, u"qnapp");
   if (error == 0) connection = bound;
   return error;
