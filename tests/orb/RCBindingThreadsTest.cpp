@@ -23,6 +23,7 @@
 #include "../support/Sanitized.h"
 #include "HostInfo.h"
 #include "IPAddress.h"
+#include "OpenSSL.h"
 #include "TestPeers.h"
 #include "network/orb/ORBExceptions.h"
 #include "network/orb/RCSenders.h"
@@ -458,6 +459,24 @@ TEST(RCBindingThreadsTest, ChecksWhoTheHostIs) {
   ASSERT_TRUE(connection);
   EXPECT_EQ(connection->GetConnectionType(), RCConnection::kPlain);
   EXPECT_FALSE(network.Bind(plain.port, "127.0.0.1", false));  // nor is that one given out
+}
+
+// The ORB has its line left, and uses it again. With the next one, behind a moment without a network, the host would be lost.
+TEST(RCBindingThreadsTest, AsksAnewAboutACertificateThatWasAcceptedForAFormerConnection) {
+  TestHost const host(RCNetworkStack::kListensEncrypted);
+  TestNetwork network(true);
+  std::atomic<bool> accepts;
+  OpenSSL::RegCertVerificationCallback(
+      [&](Certificate const&, int error, QNCertVerifyCallBackInfo*) { return error == 0 || accepts; });
+  for (bool const isAccepted : {true, false, true}) {
+    accepts = isAccepted;
+    RCConnectionPtr const connection = network.Bind(host.port, "127.0.0.3");  // not among its names
+    EXPECT_EQ(static_cast<bool>(connection), isAccepted);
+    EXPECT_EQ(network.error, isAccepted ? 0 : int{kErrorWrongHost});
+    EXPECT_EQ(dynamic_cast<ErrorCertificate*>(ExtendedError::GetPtr(network.error)) != nullptr, !isAccepted);
+    if (connection) connection->Disconnect();
+  }
+  OpenSSL::RegCertVerificationCallback({});
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 
 #include "HostInfo.h"
 #include "IPAddress.h"
+#include "OpenSSL.h"
 #include "RCNetworkStack.h"
 #include "SSLThreadStorage.h"
 #include "network/orb/ORBExceptions.h"
@@ -20,6 +21,7 @@
 #include "network/orb/RCTimeLimit.h"
 #include "network/orb/RCTransport.h"
 #include "network/orb/RPO_i.h"
+#include "support/Application.h"
 #include "support/Debug.h"
 #include "support/Locks.h"
 #include "support/MemoryReserve.h"
@@ -67,22 +69,40 @@ bool IsThere(RCNetAddress const& address, RCLines const& lines) {
 }
 
 // What hosts have shown in their handshakes. Lines are used again, and there is none then.
+struct SeenCertificate {
+  Certificate certificate;
+  int fault = 0;  // which somebody has accepted
+};
 class SeenCertificates {
 public:
-  static void Put(unistring const& host, Certificate const& certificate) {
+  static void Put(unistring const& host, SeenCertificate const& seen) {
     std::lock_guard const lock(sMutex);
-    sCertificates[host] = certificate;
+    sCertificates[host] = seen;
   }
-  static Certificate Get(unistring const& host) {
+  static SeenCertificate Get(unistring const& host) {
     std::lock_guard const lock(sMutex);
     auto const found = sCertificates.find(host);
-    return found != sCertificates.end() ? found->second : Certificate();
+    return found != sCertificates.end() ? found->second : SeenCertificate();
   }
 
 private:
   static inline std::mutex sMutex;
-  static inline std::map<unistring, Certificate> sCertificates;
+  static inline std::map<unistring, SeenCertificate> sCertificates;
 };
+
+// It may have been accepted for a former connection alone, which has left its line: the next line of this one would be refused.
+bool IsStillAccepted(SeenCertificate const& seen) {
+  SSLThreadStorage& tls = *GetSSLThreadStorage(nullptr);
+  if (seen.fault == 0 || tls.GetCertificate().IsValid()) return true;
+  tls.SetCertificate(seen.certificate);  // as a handshake does
+  tls.SetCertVerifyErrorCode(static_cast<unsigned>(seen.fault));
+  QNCertVerifyCallBackInfo* const info = tls.GetQNCertVerifyCallBackInfo();
+  if (info) info->SetPeerCert(seen.certificate);
+  OpenSSL::CertVerificationCallback const decide = OpenSSL::GetCertVerificationCallback();
+  bool const accepted = decide && AskApplication([&] { return decide(seen.certificate, seen.fault, info); });
+  if (!accepted && info) info->SetCertVerifyError(seen.fault);
+  return accepted;
+}
 
 }  // namespace
 
@@ -329,14 +349,16 @@ RCConnectionPtr RCNetworkStack::Attempt::Run() {
     RCConnection::Peer const peer = RCInformation::Read(information, CRC::kSize);
     bool const isEncrypted = transport.IsEncrypted();
     unistring const name = address.GetAddressPortString(true);
-    if (isEncrypted && tls.GetCertificate().IsValid()) SeenCertificates::Put(name, tls.GetCertificate());
+    if (isEncrypted && tls.GetCertificate().IsValid())
+      SeenCertificates::Put(name, {tls.GetCertificate(), static_cast<int>(tls.GetCertVerifyErrorCode())});
     if (int const fault = FindFault(id, peer, transport); fault != 0) return Refuse(host, id, fault);
-    Certificate const identity = isEncrypted ? SeenCertificates::Get(name) : Certificate();
-    result = KeepOne(host, id, peer, isEncrypted ? &identity : nullptr);
+    SeenCertificate const seen = isEncrypted ? SeenCertificates::Get(name) : SeenCertificate();
+    if (!IsStillAccepted(seen)) return Refuse(host, id, seen.fault);
+    result = KeepOne(host, id, peer, isEncrypted ? &seen.certificate : nullptr);
   };
   // The line that has led to him may be in use again, and another be left of the process that had his address before.
-  static_cast<void>(
-      transport.CallByAnyLine("BindRemoteConnectionBlocking", "connect", connect, [&] { return isTooOld; }));
+  static_cast<void>(transport.CallByAnyLine("BindRemoteConnectionBlocking", "connect", connect,
+                                            [&] { return isTooOld || isFinal; }));
   if (isTooOld) {
     error = kErrorOldProtocol;
     isFinal = true;
