@@ -1185,6 +1185,27 @@ TEST_F(PricesTest, NothingIsLookedUpWithoutItsHost) {
   }
 }
 
+// Her host would look up the first one as well, which is that of a former day.
+TEST_F(PricesTest, OtherPricesOfTheOrderStay) {
+  InstallFinds();
+  int const port = way->GetPort();
+  AddPrices();
+  for (char16_t const* const name : {u"Customer", u"Price"})
+    ChangeField(name, [](DBField& field) { field.SetMaxRepetitions(2); });
+  DBRecordCursor const stored(*file, orders, HBSerialKey<9>(2));
+  remote->GetHost()->TakeNews();
+  DBTransaction changes;
+  DBRecordCursor order(*remote, orders, HBSerialKey<9>(2));
+  ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
+  way.reset();
+  EXPECT_EQ(Put(order, changes, u"Customer", u"Ben", 2), 20603);
+  way.emplace(address.GetPort(), "127.0.0.1", port);
+  ASSERT_EQ(hers.ReconnectFile(*remote), 0);
+  ASSERT_EQ(changes.RelockRecords(), 0);
+  EXPECT_EQ(changes.Commit(), 0);
+  EXPECT_EQ(Get(stored, u"Customer", 2) + " " + Get(stored, u"Price"), "Ben 1.5");
+}
+
 // A kill has taken the last customer from the host, and the next one has his number, or will get it.
 TEST_F(PricesTest, ANewOrderGoesToNobodyElse) {
   enum { kToLost, kToFormer, kToNobody, kToOwn };

@@ -148,7 +148,7 @@ public:
   // has kStrictType. What has to be there, to be unique or to please a formula is so at every commit.
   // 1, 809, 20603: its user has stopped it, the disk is full, or the host was lost. The value may be there nevertheless, without all that
   // follows from it: whoever goes on with the record puts it there once more. Else a host who was lost enters the rest with the commit, where
-  // nobody else has entered anything meanwhile.
+  // nobody else has entered anything meanwhile, but not into one repetition of several.
   virtual DBError PutData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                           DBField const& field, InteractiveErrorHandler* handler = nullptr,
                           bool validate = true) = 0;

@@ -148,8 +148,9 @@ private:
   DBTransaction& mTransaction;
   unsigned const mFlags;
   std::unique_ptr<DBRecordCursor> mRecord;
-  DBHeldRow* mHeld = nullptr;  // its values, if the transaction has it
-  DBFieldSpec mSpec;           // what is being written
+  DBHeldRow* mHeld = nullptr;     // its values, if the transaction has it
+  DBFieldSpec mSpec;              // what is being written
+  bool mIsOneRepetition = false;  // the others stay as they are
   bool mHasMoreRepetitions = false;
   std::uint32_t mMissing = 0;  // functions, when that began
   DBData mValue;
@@ -546,6 +547,7 @@ DBError DBDependents::Entry::MakeEach(std::vector<Dependent> const& dependents, 
     bool const isOne = dependent.trigger.type == kDependSameRep && !(mFlags & kAllRepetitions);
     mSpec = DBFieldSpec(mOwner.mTable.GetTableKey(), dependent.trigger.field,
                         isOne ? repetition : std::int16_t{1});
+    mIsOneRepetition = isOne && dependent.field->GetMaxRepetitions() > 1;
     if (Waits(dependent)) {
       LetWait(dependent, repetition);  // again: who has asked for it was too early
       NoteWritten(mSpec, false);
@@ -626,7 +628,9 @@ void DBDependents::Entry::NoteLoss(DBError const& error) {
   if (mLoss == 0) mLoss = FindLoss(error);
 }
 
+// A host enters all repetitions anew, also prices that somebody has typed, or that are those of a former day.
 void DBDependents::Entry::LeaveMissed(DBField const& field, DBError const& error) {
+  if (mIsOneRepetition) return;
   DBError const loss = FindLoss(error);
   if (loss != 0 && !(loss == kErrorCancelled)) static_cast<void>(IsLeftToHost(field, true));
 }
