@@ -694,6 +694,11 @@ TEST_F(LostEditsTest, WhoEditsAmidACallKeepsWhatOthersHaveEdited) {
                         return AddTo(lists, DBValueList(lists, KUnknown), name)();
                       },
                       [this]() -> M_DBNameList& { return file->GetValueListCatalog(); }, 0},
+                     {[](DBFileUser& user, unistring const& name) {
+                        AddTo(user.GetUserAccountCatalog(), DBUserAccount(user, KUnknown), name);
+                        return DBError();
+                      },
+                      [this]() -> M_DBNameList& { return file->GetUserAccountCatalog(); }, 0},
                      {[this](DBFileUser& user, unistring const& name) {
                         DBSchema schema(user);
                         DBFieldCatalog& fields = schema.GetFieldCatalog(orders);
@@ -710,11 +715,14 @@ TEST_F(LostEditsTest, WhoEditsAmidACallKeepsWhatOthersHaveEdited) {
     std::vector<unistring> names;
     auto const add = [&] {
       if (!mayAdd) return;
-      for (DBFileUser* const user : {file.get(), eve.get(), eve.get()}) {
+      bool isAlone = true;
+      for (DBFileUser* const user : {eve.get(), eve.get(), file.get(), eve.get(), eve.get()}) {
         unistring const name = unistring::FromASCII("Name" + std::to_string(++count));
         DBError const error = kind.add(*user, name);
         if (error == 0) names.push_back(name);
-        EXPECT_TRUE(error == 0 || (user == eve.get() && error == kind.refusal)) << error.GetCode();
+        isAlone = isAlone && user != file.get();
+        EXPECT_TRUE(error == 0 || (!isAlone && user == eve.get() && error == kind.refusal))
+            << error.GetCode();
       }
     };
     auto const read = [&](int) {
@@ -732,9 +740,11 @@ TEST_F(LostEditsTest, WhoEditsAmidACallKeepsWhatOthersHaveEdited) {
     };
     auto const store = [&](int) {
       eve->GetHost()->TakeNews();
+      DBFunction rate(eve->GetFunctionCatalog(), KUnknown);
       mayAdd = true;
-      AddAccount(*eve, unistring::FromASCII("Ben" + std::to_string(++count)), u"rose",
-                 DBPrivileges::KDataEntry());
+      EXPECT_EQ(rate.Create(), 0);
+      EXPECT_EQ(rate.Set(unistring::FromASCII("Rate" + std::to_string(++count)), u"x", Text(u"x")), 0);
+      EXPECT_EQ(rate.Commit(), 0);
       mayAdd = false;
     };
     EXPECT_GT(AskAmidEachCall(kReadRows, read, add), 1);

@@ -1030,9 +1030,8 @@ std::uint32_t DBHostedFile::CountEdits() {
 
 // Otherwise all edits come with each answer.
 DBError DBHostedFile::FollowBeforeEdit(HBAbstractKey const& catalog) {
-  bool const isNewest =
-      !HostedCopy::IsAtOwnWork() || mCopy.HasEdits(CountEdits()) || mCopy.RefreshCatalog(catalog);
-  return isNewest ? DBError() : DBError(kErrorLockConflict);
+  bool const isNewest = !HostedCopy::IsAtOwnWork() || mCopy.HasEdits(CountEdits());
+  return isNewest ? DBError() : DBError(mCopy.RefreshCatalog(catalog));
 }
 
 void DBHostedFile::FollowConnections() {

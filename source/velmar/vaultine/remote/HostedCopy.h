@@ -107,8 +107,8 @@ public:
   bool HasEdits(std::uint32_t edits) const noexcept {
     return static_cast<std::int32_t>(edits - mSeenEdits.load()) <= 0;
   }
-  // Before the others, for who has it locked there. False: records follow it, and so it has to wait for them.
-  bool RefreshCatalog(HBAbstractKey const& path);
+  // Before the others, for who has it locked there. 8003: records follow it, and so it has to wait for them.
+  Error RefreshCatalog(HBAbstractKey const& path);
   void FollowRights();  // somebody of this process may see more than before
   // By the number that NoteTold has given them, news of a former host are known when they come too late.
   static constexpr std::uint64_t kNow = UINT64_MAX;

@@ -52,6 +52,15 @@ bool AreFields(HBAbstractKey const& place) {
   return second == KCatalog;
 }
 
+// The numbers that they give out, and what their last edit has left to do, change at the host without an edit.
+HBKey<10> GetEdits(HBPosition from, HBAbstractKey const& fields) {
+  HBKey<30> path(fields);
+  HBKey<10> count(KNull);
+  path.Append(KIndex, KModCount);
+  from.Get(path, count);
+  return count;
+}
+
 // The calculations whose results lie in the records by now, in ascending order.
 std::vector<HBKey<10>> FindStoredResults(HBPosition const& root, HBAbstractKey const& place) {
   std::vector<HBKey<10>> found;
@@ -225,23 +234,37 @@ Error HostedCopy::RefreshPlaces() {
   return 0;
 }
 
-bool HostedCopy::RefreshCatalog(HBAbstractKey const& path) {
-  Place const place = Locate(path).place;
+// Accounts and the like come in several places. Amid an edit nobody else brings newer ones, which this would take back.
+Error HostedCopy::RefreshCatalog(HBAbstractKey const& path) {
+  Edit const edit(*this);
+  Place const whole = Locate(path).place;
+  std::vector<Place> places;
   {
     std::lock_guard const lock(mMutex);
-    if (!mThere.contains(place)) return true;
+    for (auto at = mThere.lower_bound(whole); at != mThere.end() && at->first.Contains(whole); ++at) {
+      if (Locate(at->first).kind == Where::kPlace && IsDefinition(at->first)) places.push_back(at->first);
+    }
   }
-  HBTempPosition now;
-  HBPosition::NodeState state = HBPosition::kNoNode;
   HBPosition root(&mFile, KNull);
-  Error const error = mHost.Download(place, now, state, true);
-  if (error != 0 || state == HBPosition::kNoNode || ReadPlace(root, place) == ReadPlace(now, place) ||
-      !now.IsValid(true))
-    return true;
-  if (AreFields(place)) return false;
+  std::list<std::pair<Place, HBTempPosition>> others;
+  for (Place const& place : places) {
+    HBTempPosition& now =
+        others.emplace_back(std::piecewise_construct, std::tuple(place), std::tuple()).second;
+    HBPosition::NodeState state = HBPosition::kNoNode;
+    if (Error const error = mHost.Download(place, now, state, true); error != 0) return error;
+    if (!now.IsValid(true)) return kErrorReadWrite;
+    bool const areFields = AreFields(place) && state != HBPosition::kNoNode;
+    if (areFields ? GetEdits(root, place) == GetEdits(now, place)
+                  : ReadPlace(root, place) == ReadPlace(now, place)) {
+      others.pop_back();
+    } else if (areFields || state == HBPosition::kNoNode) {  // it is gone, or kept from him by now
+      return kErrorLockConflict;
+    }
+  }
+  if (others.empty()) return 0;
   DBFile::SchemaChange const change(&mFile);
-  CopyOthers(now, root, place);
-  return true;
+  for (auto const& [place, now] : others) CopyOthers(now, root, place);
+  return 0;
 }
 
 // Others keep the list itself: so it gets what it lacks and loses what is gone.
