@@ -322,7 +322,7 @@ TEST_F(DBSummaryTest, WhatWasEnteredStaysWhenSomebodyStopsThem) {
   EXPECT_EQ(Read(sales, 1, u"Noted"), "603");
 }
 
-// Whoever stops them, or wants only what is known, sees no record by that.
+// Whoever stops them, or wants only what is known, sees no record by that, and misses none that he may see.
 TEST_F(DBSummaryTest, RulesNeedThem) {
   AddTotalOf(sales, u"Sold", u"Sum");
   for (char16_t const* const name : {u"Ann", u"Ben"}) Add(customers, {{u"Name", name}});
@@ -335,6 +335,7 @@ TEST_F(DBSummaryTest, RulesNeedThem) {
     }
     ASSERT_EQ(transaction.Commit(), 0);
   }
+  Add(sales, {{u"Who", u"Ben"}, {u"Sum", u"1"}});
   DBPrivileges set(*file, KUnknown);
   AllowRecords(set, sales.base, {DBAccess::kView});
   DBAccess access = set.GetTableAccess(sales.base);
@@ -358,7 +359,7 @@ TEST_F(DBSummaryTest, RulesNeedThem) {
     Thread::CurrentThread()->SetTaskHandler(handler);
     EXPECT_EQ(Read(*user, customers, 1, u"Name"), "#200");
     Thread::CurrentThread()->SetTaskHandler(nullptr);
-    hers.SetSummariesEnabled(true);
+    EXPECT_EQ(hers.GetSummariesEnabled(), !handler);
     EXPECT_EQ(Read(*user, customers, 2, u"Name"), "Ben");
     user.reset();
   }

@@ -403,7 +403,9 @@ private:
   template <class Visit>
   DBError Walk(Visit&& visit, Places const& places = {}) {
     constexpr std::size_t kFewRows = 200;
-    if (!mTarget.GetRecordFileUser().GetSession().GetSummariesEnabled()) return kErrorCancelled;
+    // Whoever has stopped a sum still sees the records that a rule shows him by theirs.
+    bool const isEnabled = mTarget.GetRecordFileUser().GetSession().GetSummariesEnabled();
+    if (!isEnabled && !DBSessionInfo::Get().isInRule) return kErrorCancelled;
     BeginMoment();
     StopWatch const stop;
     std::vector<std::uint64_t> const rows = ListRows(places);
