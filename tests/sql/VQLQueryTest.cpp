@@ -957,6 +957,24 @@ TEST_F(VQLQueryTest, NobodyGoesOnWithAPartOfAStatement) {
   EXPECT_NE(transaction.GetRowCount(), 0);
 }
 
+// While it only looks for what it will add, the transaction has nothing of it yet, and its other work stays good.
+TEST_F(VQLQueryTest, WhoeverClosesItAmidAQueryGoesOnWithTheRest) {
+  FunctionOfTest const function;
+  FunctionOfTest::sWork = [] {};
+  AddCalculation(u"items", u"late", u"Meanwhile");
+  EXPECT_EQ(Run("UPDATE items SET name = 'x' WHERE id = 1"), "");
+  BufferSwapOStream saved;
+  FunctionOfTest::sWork = [&] {
+    if (saved.GetBytes().empty()) transaction.SaveForHibernation(*file, saved);
+  };
+  EXPECT_EQ(Run("INSERT INTO items (id, amount) SELECT id + 3, late FROM items"), "");
+  transaction.Abort();
+  BufferSwapIStream in(saved.GetBytes().data(), saved.GetBytes().size());
+  EXPECT_EQ(transaction.RestoreFromHibernation(*file, in), 0);
+  EXPECT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Items(), "1,x,70|2,saw,3|3,rope,12");
+}
+
 // All of a statement is there afterwards, or nothing; of INSERT and UPDATE without the records that fail.
 TEST_F(VQLQueryTest, ChangesAreWhole) {
   Ask("CREATE TABLE strict (id INT NOT NULL, name VARCHAR(3))");

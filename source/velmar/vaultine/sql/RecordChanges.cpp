@@ -295,8 +295,9 @@ DBError InsertStatement::Run() {
   if (DBError const error = mTable->OpenCursor(); error != 0) return error;
   NoteFailure(0);  // a former run may have ended before it told
   KeepGlobals(*mTable);
+  DBError error = Try([this] { return RunQueries(); });
   DBDependents::Half const half(*GetEnv().transaction);
-  DBError const error = Try([this] { return AddRecords(); });
+  if (error == 0) error = Try([this] { return AddRecords(); });
   if (error != 0) {
     ReleaseRows(*mTable);
     PutGlobalsBack();
@@ -304,21 +305,27 @@ DBError InsertStatement::Run() {
   return error;
 }
 
+// Before the first record is added, and until then the transaction has only its other work.
+DBError InsertStatement::RunQueries() {
+  if (DBError const error = TakeNews(); error != 0) return error;
+  if (mSource) return RunAtOnce(*mSource);
+  // Queries keep what they have found, and would count new records.
+  auto const runQueries = [&] {
+    Value value;
+    for (std::vector<Expression*> const& row : mRows) {
+      for (Expression* const expression : row) {
+        if (expression) static_cast<void>(expression->Solve(value));
+      }
+    }
+    return 0;
+  };
+  return HasQueries() ? RunAtOnce(runQueries) : DBError();
+}
+
 DBError InsertStatement::AddRecords() {
   Task& task = *GetEnv().task;
-  if (DBError const error = TakeNews(); error != 0) return error;
   if (!mSource) {
     Value value;
-    // Queries keep what they have found, and would count new records.
-    auto const runQueries = [&] {
-      for (std::vector<Expression*> const& row : mRows) {
-        for (Expression* const expression : row) {
-          if (expression) static_cast<void>(expression->Solve(value));
-        }
-      }
-      return 0;
-    };
-    if (DBError const error = HasQueries() ? RunAtOnce(runQueries) : DBError(); error != 0) return error;
     for (std::vector<Expression*> const& row : mRows) {
       if (!task.Continue()) break;
       DBError const error = AddRecord([&]() -> DBError {
@@ -333,7 +340,6 @@ DBError InsertStatement::AddRecords() {
     }
     return Finish();
   }
-  if (DBError const error = RunAtOnce(*mSource); error != 0) return error;
   ResultRows const& rows = mSource->GetRows();
   for (std::size_t row = 0; row < rows.GetCount() && task.Continue(); ++row) {
     DBError const error = AddRecord([&]() -> DBError {

@@ -89,6 +89,7 @@ protected:
   DBError Run() override;
 
 private:
+  DBError RunQueries();
   DBError AddRecords();
   // `write` puts the values; a record that can't be made at all ends the statement.
   DBError AddRecord(auto&& write);
