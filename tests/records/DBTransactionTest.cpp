@@ -841,26 +841,31 @@ TEST_F(DBTransactionTest, FunctionsThatFailWithOneKeepNoRecordOut) {
   EXPECT_TRUE(order.RowExists());
 }
 
-// Such as phone numbers, which a plug-in brings into one form. It may be missing, or crash.
+// Such as phone numbers, which a plug-in brings into one form. It may be missing, or crash, and the formula may know another way then.
 TEST_F(DBTransactionTest, WhatWasTypedStaysWhereItsFunctionIsMissing) {
   Notes const notes;
   AddFields({{u"Phone", kDataText, DBField::kEnterCalculation | DBField::kReplaceExisting, 0, u"1"}});
-  ChangeField(u"Phone", [](DBField& field) {
-    EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown,
-                                   Text(unistring(u"Noted ( 5 ) & \"-\" & Self")), DBCalcFormula::kAllowSelf),
-              0);
-  });
   Notes::sNote = [] {};
   DBTransaction transaction;
   DBRecordCursor order(*file, orders);
-  ASSERT_EQ(order.Create(transaction), 0);
-  for (auto const& [error, phone] :
-       {std::pair(0, "1-555"), {kErrorNoFunction, "555"}, {kErrorPlugInFailed, "555"}}) {
-    Notes::sError = static_cast<short>(error);
-    ASSERT_EQ(Put(order, transaction, u"Phone", u"555"), 0);
-    EXPECT_EQ(Get(order, u"Phone"), phone);
+  for (auto const& [formula, otherwise] :
+       {std::pair(u"Noted ( 5 ) & \"-\" & Self", "555"),
+        {u"If ( IsValid ( Noted ( 5 ) ) ; Noted ( 5 ) & \"-\" & Self ; \"0-\" & Self )", "0-555"}}) {
+    ChangeField(u"Phone", [&](DBField& field) {
+      EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(unistring(formula)),
+                                     DBCalcFormula::kAllowSelf),
+                0);
+    });
+    ASSERT_EQ(order.Create(transaction), 0);
+    for (auto const& [error, phone] :
+         {std::pair(0, "1-555"), {kErrorNoFunction, otherwise}, {kErrorPlugInFailed, otherwise}}) {
+      Notes::sError = static_cast<short>(error);
+      ASSERT_EQ(Put(order, transaction, u"Phone", u"555"), 0);
+      EXPECT_EQ(Get(order, u"Phone"), phone);
+    }
+    Notes::sError = 0;
+    transaction.Abort();
   }
-  Notes::sError = 0;
 }
 
 // What a formula does, and nothing around that.

@@ -841,8 +841,9 @@ void DBDependents::Entry::EnterCalculation(DBField const& field) {
   // As with lookups, what was entered stays when nobody can tell what would replace it.
   if (error == kErrorFileClosed || FindLoss(error) != 0) return LeaveMissed(field, error);
   if (IsLeftToHost(field)) return;
-  // Nor does "?" take its place when the function is missing that was to bring it into another form.
-  if ((LacksFunctions() || error == kErrorPlugInFailed) && UsesItself(field)) return;
+  // Nor does "?" take its place when the function is missing that was to bring it into another form. A formula may know another way then.
+  bool const lacksAny = (LacksFunctions() || error == kErrorPlugInFailed) && UsesItself(field);
+  if (lacksAny && (error != 0 || mValue.GetAsText().AsUnistring().find(u'?') != unistring::npos)) return;
   static_cast<void>(Write(field));
 }
 
