@@ -2970,5 +2970,49 @@ TEST_F(DBRelatedRecordsTest, RelationshipsKeepTheirOrderWhereverTheyLead) {
   EXPECT_EQ(Evaluate(customers, ann, u"Moved::Sum"), "30");
 }
 
+// Among the records that it adds up, or where it looks for them. The function may be missing, or fail.
+TEST_F(DBRelatedRecordsTest, RulesHideWhatAFunctionDoesNotTell) {
+  auto function = std::make_unique<FunctionOfTest>();
+  FunctionOfTest::sWork = [] {};
+  DBSchema schema(*file);
+  ASSERT_EQ(schema.Open(), 0);
+  AddTo(schema, sales, {{u"Debt", kDataNumber, DBField::kUnstored, 0, u"Sum * Meanwhile"}});
+  AddTo(schema, customers, {{u"Key", kDataText, DBField::kUnstored, 0, u"Left ( Name ; 3 * Meanwhile )"}});
+  Relate(schema, customers, AddOccurrence(schema, sales, u"Owing"), {{u"Key", u"Who"}});
+  ASSERT_EQ(schema.Commit(), 0);
+  for (auto const& [name, sum] : {std::pair(u"Ann", u"500"), {u"Ben", u"5"}}) {
+    Add(customers, {{u"Name", name}});
+    Add(sales, {{u"Who", name}, {u"Sum", sum}});
+  }
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, customers.base, {}, DBAccess::kView, u"1");
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
+  LetGuestsIn(*file);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  auto const getNames = [&] {
+    DBSession hers({u"Eve", u"x"});
+    std::shared_ptr<DBFileUser> user;
+    EXPECT_EQ(hers.OpenFileUser(user, engine.GetPath()), 0);
+    return Read(*user, customers, 1, u"Name") + " " + Read(*user, customers, 2, u"Name");
+  };
+  for (char16_t const* const rule : {u"Sum ( Sales::Debt ) < 100", u"Sum ( Owing::Sum ) < 100"}) {
+    ASSERT_EQ(set.Open(), 0);
+    ASSERT_EQ(
+        set.SetCalculation(customers.base, DBAccess::kView, customers.alias, Text(unistring(rule)), Locale()),
+        0);
+    ASSERT_EQ(set.Commit(), 0);
+    EXPECT_EQ(getNames(), "#200 Ben");
+    for (short const error : {1, 1234}) {
+      FunctionOfTest::sError = error;
+      EXPECT_EQ(getNames(), "#200 #200") << error;
+    }
+    function.reset();
+    EXPECT_EQ(getNames(), "#200 #200");
+    function = std::make_unique<FunctionOfTest>();
+    FunctionOfTest::sWork = [] {};
+  }
+}
+
 }  // namespace
 }  // namespace Velmar

@@ -18,13 +18,15 @@ struct FunctionOfTest {
   ~FunctionOfTest() {
     DBExternalFunctions::UnRegisterExternalFunction(kId, 1);
     sWork = nullptr;
+    sError = 0;
   }
   static short Run(short, DBExpressionEnv const&, DBDataVect const&, DBData& result) {
     sWork();
     result.SetAsNumber(FixPt(1));
-    return 0;
+    return sError;
   }
   inline static std::function<void()> sWork;
+  inline static short sError = 0;
   QuadChar const kId{"Test"};
 };
 

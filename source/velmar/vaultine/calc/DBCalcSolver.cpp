@@ -716,6 +716,7 @@ void DBCalcSolver::CallExternal(DBPluginOpcode const& id, DBDataArg* values, std
   }
   if (isThere) host.Leave();
   if (error == 0) return;
+  DBExternalHost::NoteFailure();
   if (error == kErrorNoFunction) DBExternalHost::NoteMissingFunction();
   result.SetToNaN();
   Merge(error);

@@ -34,10 +34,14 @@ public:
     NoteMissing();
     ++sMissingFunctions;
   }
+  // How often one has given an error of its own, or was missing. Its number may be that of anything.
+  static std::uint32_t CountFailures() noexcept { return sFailures; }
+  static void NoteFailure() noexcept { ++sFailures; }
 
 private:
   static inline constinit thread_local std::uint32_t sMissing = 0;
   static inline constinit thread_local std::uint32_t sMissingFunctions = 0;
+  static inline constinit thread_local std::uint32_t sFailures = 0;
   static DBExternalHost sDirect;
   static DBExternalHost* sInstance;
 };

@@ -666,15 +666,16 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   formula->SetAlwaysEvaluate(field.HasOptions(DBField::kAlwaysEvaluate));
   formula->SetAutoExtend(false);
   DBFieldSpec const own(mProxy->GetTableKey(), spec.GetFieldKey(), spec.GetRepetition());
-  DBError const error = formula->Solve(value, *this, own, field);
+  std::uint32_t const failures = DBExternalHost::CountFailures();
+  DBError error = formula->Solve(value, *this, own, field);
   value.ConvertData(field.GetDataType());
   // The text of a statement has formats of its own.
   if (!value.GetLocale().Equivalent(mFileUser->GetLocale())) BringIn(value, *mFileUser);
-  // Of the others the value tells. But nothing is entered that was made while another file isn't open, and no rule shows a record by that.
-  bool const hasNothing =
-      error == kErrorFileClosed || error == kErrorNoFunction || error == kErrorPlugInFailed;
-  bool const isMissed = (error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents)) ||
-                        (hasNothing && DBSessionInfo::Get().isInRule);
+  // A rule would take "?" for what the function gives.
+  if (error != 0 && DBSessionInfo::Get().isInRule && DBExternalHost::CountFailures() != failures)
+    error = kErrorPlugInFailed;
+  // Of the others the value tells. But nothing is entered that was made while another file isn't open.
+  bool const isMissed = error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents);
   return error == kErrorOutOfMemory || error == kErrorTooDeep || isMissed ? error : GetLoss(*mProxy, error);
 }
 

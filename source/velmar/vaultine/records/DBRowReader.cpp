@@ -9,6 +9,7 @@
 #include "DBKeys.h"
 #include "DBPrivileges.h"
 #include "DBSession.h"
+#include "DBSessionInfo.h"
 #include "DBTableProxy.h"
 #include "support/MemoryReserve.h"
 #include "vaultine/records/DBAccessFilter.h"
@@ -34,6 +35,13 @@ bool IsLoss(DBError const& error) noexcept {
   return isOfSource || isOfOtherFile || isWantOfMemory || code == kErrorCancelled;
 }
 
+// What couldn't be calculated. A rule that passes over it would show what it is to hide.
+static bool HasNoResult(DBError const& error) noexcept {
+  constexpr int kReasons[] = {kErrorFileClosed, kErrorNoFunction, kErrorPlugInFailed, kErrorTooDeep,
+                              kErrorOutOfMemory};
+  return std::find(std::begin(kReasons), std::end(kReasons), error.GetCode()) != std::end(kReasons);
+}
+
 DBError GetLoss(DBTableProxy const& table, DBError const& error) {
   if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
   // A script that may read everything in a file is refused only what the host of that keeps back. In others it has its user's rights.
@@ -41,7 +49,8 @@ DBError GetLoss(DBTableProxy const& table, DBError const& error) {
   DBFileUser const* const refused = refusal ? refusal->GetFileUser() : nullptr;
   bool const isKeptBack = refused && refused->IsGivenFullAccess() && refused->IsRemote() &&
                           (error == kErrorNoReadAccess || error == kErrorNoRecordAccess);
-  return isKeptBack || IsLoss(error) ? error : DBError();
+  return isKeptBack || IsLoss(error) || (DBSessionInfo::Get().isInRule && HasNoResult(error)) ? error
+                                                                                              : DBError();
 }
 
 DBError GetLoss(DBTableProxy const& table) {
