@@ -317,8 +317,11 @@ TEST_F(LostEditsTest, ReservedNumbersAreLockedAgain) {
     EXPECT_EQ(changes.Commit(), kErrorHostLost);
     EXPECT_EQ(changes.RelockRecords(), 0);
   }
+  // Those that she gets now are her new login's.
+  ASSERT_EQ(order.CreateKeys(changes, first, 1), 0);
+  EXPECT_EQ(order.CreateWithKey(changes, first), 0);
   EXPECT_EQ(changes.Commit(), 0);
-  EXPECT_EQ(GetOrders(*file).size(), 4u);
+  EXPECT_EQ(GetOrders(*file).size(), 5u);
 }
 
 // Eve is still there, and by her login their process asks whether the host is.

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -154,7 +155,8 @@ private:
     bool isCommitted =
         false;             // or about to be: its lock keeps off those who read the table, or all of the file
     bool hasKeys = false;  // that its user has reserved
-    std::uint32_t hostLogin = 0;  // that has got the first of these
+    std::map<std::uint64_t, std::uint32_t>
+        keyLogins{};  // to its host that have got these, from each of them on
     std::uint64_t nextRow = 0;
     std::uint64_t endOfRows = 0;
     std::uint32_t blockSize = 0;

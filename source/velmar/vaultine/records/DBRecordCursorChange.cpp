@@ -396,7 +396,10 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
   if (error == 0) error = ReserveRows(transaction, first, count);
   if (error != 0) return error;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
-  if (!std::exchange(use.hasKeys, true)) use.hostLogin = hostLogin;
+  if (!std::exchange(use.hasKeys, true)) use.keyLogins.clear();
+  auto const next = use.keyLogins.upper_bound(first.GetValue());
+  if (next == use.keyLogins.begin() || std::prev(next)->second != hostLogin)
+    use.keyLogins[first.GetValue()] = hostLogin;
   return 0;
 }
 
@@ -544,7 +547,8 @@ DBError DBRecordCursor::CreateWithKey(DBTransaction& transaction, HBSerialKey<9>
     // Create is about to give these to others.
     DBTransaction::TableUse const& use = transaction.FindUse(*mProxy);
     if (row.GetValue() >= use.nextRow && row.GetValue() < use.endOfRows) return kErrorRecordInUse;
-    givenTo = use.hostLogin;
+    if (auto const next = use.keyLogins.upper_bound(row.GetValue()); next != use.keyLogins.begin())
+      givenTo = std::prev(next)->second;
   }
   if (DBError const error = MakeRow(transaction, row, hostLogin, source, atEnd); error != 0) return error;
   // The next host doesn't know who has it, until it is locked there like what was entered before.
