@@ -1094,6 +1094,44 @@ TEST_F(DBFileReferenceTest, RulesHideWhatTheyCannotDecide) {
   EXPECT_EQ(getCustomers(), "#200 #200 ");
 }
 
+// Also where only she has it: the host of her orders can't tell then which of them she may see, and she looks for them herself.
+TEST_F(DBFileReferenceTest, RulesShowWhatAnOpenFileDecides) {
+  InstallFinds();
+  Authorize();
+  DBFileReference changed(*file, reference);
+  ASSERT_EQ(changed.Open(), 0);
+  ASSERT_TRUE(changed.Set(GetPeoplePath()));
+  ASSERT_EQ(changed.Commit(), 0);
+  HBSerialKey<5> const sales = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  Relate(sales, occurrence, {{u"Customer", u"Name"}});
+  AddFields({{u"Seen", kDataText, DBField::kUnstored, 0, u"Customers::Town"}});
+  AddOrder(u"Adams", u"1", u"2");
+  AddOrder(u"Jørgensen", u"1", u"2");
+  DBPrivileges set(*file, KUnknown);
+  LimitRecords(set, orders, {}, DBAccess::kView, u"Seen ≠ \"Leeds\"");
+  ASSERT_EQ(set.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
+  AddAccount(*people, u"Eve", u"x", DBPrivileges::KDataEntry());
+  ASSERT_EQ(session.CloseFileUser(people), 0);
+  ASSERT_EQ(file->SetShareable(true), 0);
+  DBSession hers({u"Eve", u"x"});
+  std::shared_ptr<DBFileUser> eve;
+  ASSERT_EQ(hers.OpenFileUser(people, GetPeoplePath()), 0);
+  ASSERT_EQ(hers.OpenFileUser(eve, engine.GetPath()), 0);
+  auto const requests = DBRequestSet::Create(*eve, sales);
+  DBTransaction asked;
+  DBRequestCursor request(requests);
+  ASSERT_EQ(request.Create(asked), 0);
+  DBFieldSpec const quantity(sales, KeyOf(sales, u"Quantity"));
+  DBData wanted;
+  wanted.SetAsNumber(FixPt(1));
+  ASSERT_EQ(request.PutData(asked, wanted, quantity, DBField(*eve, quantity)), 0);
+  auto const found = DBResultSet::Create(*eve, sales);
+  EXPECT_EQ(found->Find(requests), 0);
+  EXPECT_EQ(found->GetRowCount(), 1);
+  people.reset();
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

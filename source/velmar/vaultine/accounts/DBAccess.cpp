@@ -5,6 +5,7 @@
 #include "DBRowSet.h"
 #include "DBSessionInfo.h"
 #include "DBTableProxy.h"
+#include "vaultine/calc/DBExternalHost.h"
 
 namespace Velmar {
 
@@ -44,8 +45,10 @@ public:
     // What it reads is not for the user, so nobody asks again.
     DBSessionInfo::Rule const mayReadAll;
     DBTempDataPtr result;
-    bool const isTrue =
-        mine->Solve(*result, &cursor, nullptr, nullptr, nullptr, nullptr) == 0 && result->GetAsBoolean();
+    DBError const error = mine->Solve(*result, &cursor, nullptr, nullptr, nullptr, nullptr);
+    // A guest may have the file that isn't open here, and see more records by it.
+    if (error == kErrorFileClosed) DBExternalHost::NoteMissing();
+    bool const isTrue = error == 0 && result->GetAsBoolean();
     std::lock_guard const lock(mMutex);
     std::swap(mine, mIdle);
     return isTrue;

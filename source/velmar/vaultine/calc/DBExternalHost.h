@@ -25,7 +25,7 @@ public:
 
   // How often formulas have asked on this thread for what only another process may have: functions that aren't here, and what a guest
   // has before him or in other files. Whoever evaluates them for a guest sees by it that the guest had better do so himself. What decides
-  // about his access doesn't count there: no guest does that himself.
+  // about his access counts only where nobody can tell here: else no guest does that himself.
   static std::uint32_t CountMissing() noexcept { return sMissing; }
   static void NoteMissing() noexcept { ++sMissing; }
   // How often that was a function, also one of a calculation that a formula reads.
