@@ -851,8 +851,8 @@ TEST_F(DBTransactionTest, WhatWasTypedStaysWhereItsFunctionIsMissing) {
   for (auto const& [formula, otherwise] :
        {std::pair(u"Noted ( 5 ) & \"-\" & Self", "555"),
         {u"If ( IsValid ( Noted ( 5 ) ) ; Noted ( 5 ) & \"-\" & Self ; \"0-\" & Self )", "0-555"}}) {
-    ChangeField(u"Phone", [&](DBField& field) {
-      EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(unistring(formula)),
+    ChangeField(u"Phone", [&, text = formula](DBField& field) {
+      EXPECT_EQ(field.SetCalculation(DBField::kEntryFormula, KUnknown, Text(unistring(text)),
                                      DBCalcFormula::kAllowSelf),
                 0);
     });
