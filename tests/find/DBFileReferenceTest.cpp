@@ -1132,6 +1132,52 @@ TEST_F(DBFileReferenceTest, RulesShowWhatAnOpenFileDecides) {
   people.reset();
 }
 
+// A host knows nothing of the rules of other files, and keeps back what his guest may not see.
+TEST_F(DBFileReferenceTest, RulesHideWhatAnotherHostDoesNotTell) {
+  InstallFinds();
+  Authorize();
+  Relate(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), occurrence, {{u"Customer", u"Name"}});
+  AddOrder(u"Adams", u"1", u"2");
+  AddOrder(u"Jørgensen", u"1", u"2");
+  DBPrivileges set(*file, KUnknown), there(*people, KUnknown);
+  LimitRecords(set, orders, {}, DBAccess::kView, u"Customers::Town ≠ \"Leeds\"");
+  AllowRecords(there, customers, {});
+  ASSERT_EQ(set.Commit(), 0);
+  ASSERT_EQ(there.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
+  AddAccount(*people, u"Eve", u"x", there.GetKey());
+  for (DBFileUser* const shared : {file.get(), people.get()}) {
+    LetGuestsIn(*shared);
+    ASSERT_EQ(shared->SetShareable(true), 0);
+  }
+  auto const check = [&] {
+    DBSession hers({u"Eve", u"x"});
+    std::shared_ptr<DBFileUser> own, other;
+    ASSERT_EQ(hers.OpenFileUser(other, GetPeoplePath()), 0);
+    ASSERT_EQ(hers.OpenFileUser(own, engine.GetPath()), 0);
+    std::string seen;
+    for (DBRecordCursor order(*own, orders); order.GetNext();) {
+      // The engine itself may have looked for the same records before.
+      DBRecordCursor asEngine(*own, own->GetTableAliasCatalog().GetFirstTableAliasKey(orders),
+                              order.GetRowKey());
+      asEngine.SetAccessFlags(DBCursor::kIgnorePrivileges);
+      std::unique_ptr<DBCursor> related;
+      EXPECT_EQ(asEngine.GetRelated(occurrence, related), 0);
+      seen += Get(order, u"Customer") + " ";
+    }
+    EXPECT_EQ(seen, other->IsRemote() ? "#200 #200 " : "#200 Jørgensen ");
+  };
+  check();
+  ASSERT_EQ(there.Open(), 0);
+  DBAccess access = there.GetTableAccess(customers);
+  access.SetRowAccessLevel(DBAccess::kView, DBAccess::kAllRows);
+  there.SetTableAccess(customers, access);
+  there.SetFieldAccess(customers, people->GetTableProxy(customers).GetFieldCatalog().GetKeyByName(u"Town"),
+                       DBAccessLevel::kNone);
+  ASSERT_EQ(there.Commit(), 0);
+  check();
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

@@ -26,7 +26,8 @@ public:
   bool summariesEnabled = true;
   bool cacheNaNSummaries = true;
   bool hasAccessOverride = false;
-  bool isInRule = false;
+  // Whose rule is asked. He may have gone: threads that were started meanwhile can outlive that.
+  DBFileUser const* ruleOf = nullptr;
 
   // While a formula decides about access, it may read everything.
   class AccessOverride {
@@ -44,15 +45,36 @@ public:
   // value, and show what it hides.
   class Rule {
   public:
-    Rule() : mInfo(Get()), mFormer(std::exchange(mInfo.isInRule, true)) {}
-    ~Rule() { mInfo.isInRule = mFormer; }
+    explicit Rule(DBFileUser const& fileUser)
+        : mInfo(Get()), mFormer(std::exchange(mInfo.ruleOf, &fileUser)) {}
+    ~Rule() { mInfo.ruleOf = mFormer; }
     Rule(Rule const&) = delete;
     Rule& operator=(Rule const&) = delete;
 
   private:
     AccessOverride const mMayReadAll;
     DBSessionInfo& mInfo;
-    bool const mFormer;
+    DBFileUser const* const mFormer;
+  };
+
+  // To find out in between what its user may read himself.
+  class OwnRights {
+  public:
+    OwnRights()
+        : mInfo(Get()),
+          mHadOverride(std::exchange(mInfo.hasAccessOverride, false)),
+          mFormer(std::exchange(mInfo.ruleOf, nullptr)) {}
+    ~OwnRights() {
+      mInfo.hasAccessOverride = mHadOverride;
+      mInfo.ruleOf = mFormer;
+    }
+    OwnRights(OwnRights const&) = delete;
+    OwnRights& operator=(OwnRights const&) = delete;
+
+  private:
+    DBSessionInfo& mInfo;
+    bool const mHadOverride;
+    DBFileUser const* const mFormer;
   };
 
   // While the engine itself works in a file, it may do everything there. Other threads of the same user keep his rights.

@@ -43,7 +43,7 @@ public:
     }
     if (!mine) mine = new DBCalcFormula(*mStored);
     // What it reads is not for the user, so nobody asks again.
-    DBSessionInfo::Rule const mayReadAll;
+    DBSessionInfo::Rule const mayReadAll(cursor.GetRecordFileUser());
     DBTempDataPtr result;
     DBError const error = mine->Solve(*result, &cursor, nullptr, nullptr, nullptr, nullptr);
     // A guest may have the file that isn't open here, and see more records by it.

@@ -85,7 +85,7 @@ private:
 bool DBFinderByIndex::Open(HBPosition& index, DBField& field, DBIndexTree::IndexKind kind) {
   DBFileUser& fileUser = field.GetFileUser();
   bool const lacksEntries =
-      fileUser.IsGivenFullAccess() &&
+      MissedValues::MayMiss(fileUser) &&
       MissedValues::Has(fileUser.GetTableProxy(field.GetBaseTableKey()), HBSerialKey<5>(field.GetKey()));
   return !lacksEntries && !DBIndexTree::IsLate(field) && DBIndexTree::Open(index, field, kind) == 0;
 }

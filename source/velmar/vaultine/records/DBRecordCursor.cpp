@@ -608,7 +608,7 @@ DBError DBRecordCursor::GetData(DBData& value, DBFieldSpec const& spec, DBField 
   DBError const error =
       isGlobal ? LoadGlobalValue(value, key, type, parts) : LoadValue(value, key, type, parts);
   if (error != kErrorMissing) return error;
-  if (!isGlobal && mProxy->GetFileUser().IsGivenFullAccess()) {
+  if (!isGlobal && MissedValues::MayMiss(mProxy->GetFileUser())) {
     bool const isEntered = mWorking && (mWorking->isWhole || mWorking->Find(key));
     if (!isEntered && MissedValues::Has(*mProxy, spec.GetFieldKey(), &mRow.GetKey()))
       return DBFieldError(kErrorNoReadAccess, *mFileUser, spec);
@@ -672,7 +672,7 @@ DBError DBRecordCursor::GetCalculatedData(DBData& value, DBFieldSpec const& spec
   // The text of a statement has formats of its own.
   if (!value.GetLocale().Equivalent(mFileUser->GetLocale())) BringIn(value, *mFileUser);
   // A rule would take "?" for what the function gives.
-  if (error != 0 && DBSessionInfo::Get().isInRule && DBExternalHost::CountFailures() != failures)
+  if (error != 0 && DBSessionInfo::Get().ruleOf && DBExternalHost::CountFailures() != failures)
     error = kErrorPlugInFailed;
   // Of the others the value tells. But nothing is entered that was made while another file isn't open.
   bool const isMissed = error == kErrorFileClosed && HasAccessFlag(kEvaluatingDependents);

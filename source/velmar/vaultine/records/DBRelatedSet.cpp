@@ -110,7 +110,9 @@ HBKey<10> MakeVariant(DBSortSpec const* order, DBFilterCalc const* filter, std::
   if (!order && !filter && !passesOthersRights) return HBKey<10>(common);
   CRCContext context;
   context.Update(common.GetKeyString(), common.Length() + 1);
-  if (passesOthersRights) context.Update(&passesOthersRights, 1);
+  // Rules are told what the engine's own cursors do without.
+  unsigned char const asker = DBSessionInfo::Get().ruleOf ? 2 : 1;
+  if (passesOthersRights) context.Update(&asker, 1);
   if (order) order->UpdateCRC(context);
   if (filter) filter->UpdateCRC(context);
   HBKey<10> variant(KNull);

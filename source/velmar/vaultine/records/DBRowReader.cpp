@@ -44,13 +44,13 @@ static bool HasNoResult(DBError const& error) noexcept {
 
 DBError GetLoss(DBTableProxy const& table, DBError const& error) {
   if (DBError const loss = GetLoss(table.GetFileUser()); loss != 0) return loss;
-  // A script that may read everything in a file is refused only what the host of that keeps back. In others it has its user's rights.
+  // Who may read more than his account is refused only what a host keeps back. In other files a script has its user's rights.
   DBFieldError const* const refusal = DBFieldError::Retrieve(error);
   DBFileUser const* const refused = refusal ? refusal->GetFileUser() : nullptr;
-  bool const isKeptBack = refused && refused->IsGivenFullAccess() && refused->IsRemote() &&
+  bool const isKeptBack = refused && refused->IsRemote() && MissedValues::MayMiss(*refused) &&
                           (error == kErrorNoReadAccess || error == kErrorNoRecordAccess);
-  return isKeptBack || IsLoss(error) || (DBSessionInfo::Get().isInRule && HasNoResult(error)) ? error
-                                                                                              : DBError();
+  return isKeptBack || IsLoss(error) || (DBSessionInfo::Get().ruleOf && HasNoResult(error)) ? error
+                                                                                            : DBError();
 }
 
 DBError GetLoss(DBTableProxy const& table) {

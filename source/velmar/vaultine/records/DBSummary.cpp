@@ -749,7 +749,7 @@ private:
   Computation mComputation;
   HBKey<10> mName;
   // Which needs the sum, whatever is shown.
-  bool const mIsForRule = DBSessionInfo::Get().isInRule;
+  bool const mIsForRule = DBSessionInfo::Get().ruleOf != nullptr;
   bool mComputes;    // else only what is known
   bool mTriesAgain;  // what has failed before
 

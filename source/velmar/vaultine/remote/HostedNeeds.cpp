@@ -36,7 +36,7 @@ static bool IsSeen(DBTableProxy const& table, DBAccess const& access, HBSerialKe
   if (DBAccess::WasCreatedHere(fileUser, record)) return true;
   DBCalcFormula const* const rule = access.GetAccessFilter(DBAccess::kView);
   if (!rule) return access.GetRowAccessLevel(DBAccess::kView) == DBAccess::kAllRows;
-  DBSessionInfo::Rule const mayReadAll;
+  DBSessionInfo::Rule const mayReadAll(fileUser);
   DBTempDataPtr result;
   return DBFilterCalc(fileUser, *rule).Solve(*result, &record) == 0 && result->GetAsBoolean();
 }
