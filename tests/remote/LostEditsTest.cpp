@@ -1063,6 +1063,21 @@ TEST_F(LostEditsTest, WhatWasOutOfReachIsUnknownOnceTheHostIsThere) {
   }
 }
 
+// She has asked for a field just then, as a relationship does, and goes on with it.
+TEST_F(LostEditsTest, AFieldThatWasOutOfReachIsNotClosedToHer) {
+  HBSerialKey<7> const key = FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey();
+  DBFieldCatalog& fields = eve->GetTableProxy(orders).GetFieldCatalog();
+  RCConnectionPtr(eve->GetMainFile()->GetConnection())->Disconnect();
+  eve->GetHost()->TakeNews();
+  DBField const customer(fields, key);
+  EXPECT_EQ(customer.GetDataType(), kDataNone);
+  ASSERT_EQ(hers.ReconnectFile(*eve), 0);
+  DBRecordCursor order(*eve, orders, HBSerialKey<9>(1));
+  DBTransaction changes;
+  EXPECT_EQ(Put(order, changes, u"Customer", u"Cleo"), 0);
+  EXPECT_EQ(customer.GetDataType(), kDataText);
+}
+
 // Two come at the same time, and each finds that the other is there, but nobody whom the host has told of news.
 TEST_F(LostEditsTest, WhoComesAfterThemHasWhatNobodyWasTold) {
   static LosingRules rules;

@@ -150,6 +150,11 @@ DBField::FieldDefinition const& DBField::GetFieldDefinition() const {
     mDefinition.options &= ~std::uint32_t{kNoDependents};
   } else {
     mDefinition = FieldDefinition();
+    // Without its host nobody knows what it is, and whoever asks again once he is back has to hear it.
+    if (!IsOpen() && !GetFileUser().HasFile()) {
+      mIsLoaded = false;
+      return mDefinition;
+    }
   }
   if (!catalog.IsOpen()) {
     if (!GetFileUser().HasGlobalAccess()) FindAccess(mDefinition);
