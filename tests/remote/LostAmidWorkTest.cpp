@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "../files/SessionWith.h"
+#include "../peers/BadNetwork.h"
 #include "DBRelatedSet.h"
 #include "DBRelation.h"
 #include "SharedShop.h"
@@ -51,12 +52,27 @@ protected:
     ASSERT_EQ(changes.RelockRecords(), 0);
     EXPECT_EQ(changes.Commit(), 0);
   }
+  // Orders to others of the same customer, which may be made by the relationship.
+  HBSerialKey<5> RelateCustomers() {
+    HBSerialKey<5> const others = AddOccurrence(u"Others");
+    DBSchema schema(*file);
+    EXPECT_EQ(schema.GetRelationCatalog().Open(), 0);
+    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
+    EXPECT_EQ(relation.Create(), 0);
+    EXPECT_EQ(relation.SetTables(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), others), 0);
+    HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
+    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, customer, customer));
+    relation.SetOption(DBRelation::kCreateRelated, true, true);
+    EXPECT_EQ(relation.Commit(), 0);
+    EXPECT_EQ(schema.Commit(), 0);
+    return others;
+  }
   DBRecordCursor OrderOf(DBFileUser& user, std::uint64_t row) const {
     return DBRecordCursor(user, orders, HBSerialKey<9>(row));
   }
   DBError Run(char16_t const* statement) {
     VQL::VQLParserDriver driver(statement, *ann);
-    EXPECT_EQ(driver.ParseQuery(), 0);
+    if (DBError const error = driver.ParseQuery(); error != 0) return error;
     Task task(0, Task::kCancellable, 0, 0);
     return driver.TakeQuery()->Execute(changes, task);
   }
@@ -153,20 +169,8 @@ TEST_F(LostAmidWorkTest, AStatementLeavesTheRecordsBehindTheLoss) {
 TEST_F(LostAmidWorkTest, ARefusedRelatedRecordLeavesNoValue) {
   InstallFinds();
   AddOrder(u"", u"1", u"1");
-  HBSerialKey<5> const others = AddOccurrence(u"Others");
+  HBSerialKey<5> const others = RelateCustomers();
   HBSerialKey<5> const origin = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
-  {
-    DBSchema schema(*file);
-    ASSERT_EQ(schema.GetRelationCatalog().Open(), 0);
-    DBRelation relation(schema.GetRelationCatalog(), KUnknown);
-    ASSERT_EQ(relation.Create(), 0);
-    ASSERT_EQ(relation.SetTables(origin, others), 0);
-    HBSerialKey<5> const customer(FieldOf(DBRecordCursor(*file, orders), u"Customer").GetKey());
-    relation.AddJoinPredicate(DBJoinPred(DBJoinPred::kJoinEqual, customer, customer));
-    relation.SetOption(DBRelation::kCreateRelated, true, true);
-    ASSERT_EQ(relation.Commit(), 0);
-    ASSERT_EQ(schema.Commit(), 0);
-  }
   Open();
   DBRecordCursor order = OrderOf(*ann, 3);
   ASSERT_EQ(Put(order, changes, u"Quantity", u"5"), 0);
@@ -180,6 +184,46 @@ TEST_F(LostAmidWorkTest, ARefusedRelatedRecordLeavesNoValue) {
   EXPECT_EQ(made.PutData(changes, value, DBFieldSpec(others, customer.GetKey()), customer), kErrorHostLost);
   CommitWhenHostIsBack();
   EXPECT_EQ(GetOrders(*file), (Orders{"1 Ann 3 x 7 = 21", "2 Ben 2 x 1.5 = 3", "3  5 x 1 = 5"}));
+}
+
+// Rather than that she may not do it, or that the relationship doesn't allow it.
+TEST_F(LostAmidWorkTest, SheHearsOfTheLossWhereverTheLineBreaks) {
+  constexpr int kMoments = 20;
+  InstallFinds();
+  VQL::InstallSql();
+  HBSerialKey<5> const others = RelateCustomers();
+  HBSerialKey<5> const origin = file->GetTableAliasCatalog().GetFirstTableAliasKey(orders);
+  std::function<DBError()> const steps[] = {
+      [&] { return Run(u"UPDATE Orders SET Quantity = 9 WHERE Customer = 'Ben'"); },
+      [&] { return Run(u"UPDATE Orders SET Price = 1 WHERE Number IN (SELECT Number FROM Others)"); },
+      [&] {
+        DBError error;
+        auto const set =
+            DBRelatedSet::Create(DBRecordCursor(*ann, origin, HBSerialKey<9>(1)), others, 0, &error);
+        if (error != 0) return error;
+        DBRecordCursor made(set);
+        made.GetEnd();
+        return Put(made, changes, u"Quantity", u"5");
+      }};
+  BadNetwork way(address.GetPort());
+  RCNetAddress around(u"127.0.0.1");
+  around.SetPort(static_cast<std::uint16_t>(way.GetPort()));
+  MakePathFromNetAddress(path, around, u"Shop");
+  for (auto const& step : steps) {
+    for (long moment = 0, bytes = 0; moment <= kMoments; ++moment) {
+      SCOPED_TRACE(testing::Message() << &step - steps << " at " << moment);
+      ASSERT_EQ(hers.OpenFileUser(ann, path, nullptr, {u"Ann", u"rose"}), 0);
+      long const before = way.bytes;
+      if (moment > 0) way.last = before + 1 + bytes * (moment - 1) / kMoments;
+      DBError const error = step();
+      if (moment == 0) bytes = way.bytes - before;
+      EXPECT_TRUE(error == 0 || (moment > 0 && error == kErrorHostLost)) << error.GetCode();
+      way.last = 1;  // nobody says farewell to a host that is gone
+      changes.Abort();
+      ASSERT_EQ(hers.CloseFileUser(ann), 0);
+      way.last = 0;
+    }
+  }
 }
 
 }  // namespace

@@ -587,6 +587,10 @@ DBError DBRecordCursor::PutIntoNewRecord(DBTransaction& transaction, DBData& val
     goBack();
   }
   if (error != 0) {
+    // A match field that can't be read any more isn't one without a value.
+    DBError loss = GetLoss(GetRecordFileUser());
+    if (loss == 0) loss = GetLoss(set->GetFileUser());
+    if (loss != 0) error = loss;
     static_cast<void>(transaction.RemoveRow(*this));
     GetEnd();
   }

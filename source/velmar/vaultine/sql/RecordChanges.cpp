@@ -360,6 +360,7 @@ DBError UpdateStatement::Run() {
   TableInfo& table = *query.GetTables()[0];
   for (TargetField const& target : mTargets) {
     if (target.column->field->GetAccessLevel() == DBField::kReadWrite) continue;
+    if (DBError const loss = Velmar::GetLoss(table.GetProxy().GetFileUser()); loss != 0) return loss;
     return DBFieldError(kErrorAccessDenied, mFileUser,
                         DBFieldSpec(table.GetKey(), target.column->key, target.repetition));
   }

@@ -33,8 +33,10 @@ DBError TableInfo::GetAccess() {
   if (DBError const status = mProxy->GetStatus(); status != 0) return status;
   DBAccess const access(mProxy->GetFileUser(), mProxy->GetTableKey());
   DBAccess::RowLevel const level = access.GetRowAccessLevel(DBAccess::kView);
-  if (level == DBAccess::kNoRows)
-    return DBFieldError(kErrorNoRecordAccess, *mFileUser, DBFieldSpec(mKey, KUnknown));
+  if (level == DBAccess::kNoRows) {
+    DBError const loss = Velmar::GetLoss(mProxy->GetFileUser());  // without a host nobody may see any
+    return loss != 0 ? loss : DBFieldError(kErrorNoRecordAccess, *mFileUser, DBFieldSpec(mKey, KUnknown));
+  }
   mChecksRows = level == DBAccess::kLimitedRows;
   if (mChecksRows) mAccess = access;
   return OpenCursor();
