@@ -1820,16 +1820,19 @@ TEST(HBFileCrashTest, PausedFilesWhoseJournalCantBeReadPromiseNothing) {
 }
 
 TEST(HBFileCrashTest, PausedFilesWhoseJournalIsSpoiltSaySo) {
-  TestFolder const folder;
-  UniversalPath const path = folder.Get("paused.jkd12");
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (TakeStepsInPause(file)) ::_exit(0);  // killed
-              return 1;
-            }),
-            0);
-  ExpectToMissItsJournal(path);
-  EXPECT_EQ(CheckInChild(path, 200), 0);
+  for (bool const isGoingOn : {false, true}) {
+    SCOPED_TRACE(isGoingOn);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("paused.jkd12");
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (!TakeStepsInPause(file) || (isGoingOn && file.DoFirstWrite() != 0)) return 1;
+                ::_exit(0);  // killed
+              }),
+              0);
+    ExpectToMissItsJournal(path);
+    EXPECT_EQ(CheckInChild(path, 200), 0);
+  }
 }
 
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilledAsTheyGoOn) {
@@ -1913,6 +1916,28 @@ TEST(HBFileCrashTest, CopiesOfPausedFilesThatArePutBackGetNothingOfLater) {
               }),
               0);
   }
+}
+
+// The file has lost the look of a closed one, and its first flush since is about to write thousands of pages.
+TEST(HBFileCrashTest, CopiesOfPausedFilesThatWereKilledAsTheyWentOnGetNothingOfLater) {
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("paused.jkd12");
+  std::string const copy = folder.Get("copy").StdioPath();
+  ASSERT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (!TakeStepsInPause(file)) return 1;
+              std::filesystem::copy_file(path.StdioPath(), copy);
+              if (file.DoFirstWrite() != 0) return 2;
+              ::_exit(0);
+            }),
+            0);
+  std::filesystem::copy_file(copy, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
+  EXPECT_EQ(RunInChild([&] {
+              HBFile file(path);
+              if (file.Open(File::kPermissionReadWrite) != 0 || !Check(file, 100).empty()) return 1;
+              return HBPosition(&file, KNull).NodeExists(KeyOf(200)) ? 2 : 0;
+            }),
+            0);
 }
 
 // As it has as many pages, nobody would see that some are of another moment.

@@ -132,6 +132,8 @@ bool IsOfRest(File const& journal, File const& database, Error* reason) {
          (rest == GetRest(database, kTimeOfWriting) || rest == beforeChange);
 }
 
+Error NoteLostLook(File& journal) { return WriteNumber(journal, kRestAt, 0); }
+
 Error CreateFor(File const& database, File& journal) {
   if (Error const error = journal.Create(); error != 0) return error;
   FileDrafts::CopyRights(database.GetResolvedPath(), journal.GetPath());

@@ -43,7 +43,8 @@ namespace Velmar::FlushJournalFile {
 //     88  length of the database,
 //     96  and the random number from its header: no other one gets this flush. Older builds tell none. For a paused one
 //         when it was written: as long as it lies there like that, what is committed here counts, though it looks as if
-//         it had been closed. Its last change instead while it loses that look, since a disk may have the new time first
+//         it had been closed. Its last change instead while it loses that look, since a disk may have the new time first,
+//         and no length once it has lost it: what lies there with that look then is an older copy, and gets nothing
 //    104  what counts instead of a flush that waits for others in vain: the check sum of that flush, then
 //         bytes 8 to 39 and 64 to 71 as they were
 //    152  the number of 48 without that of the disk, which may be another one by the next opening
@@ -148,6 +149,7 @@ std::uint64_t ReadOpening(File const& database);
 constexpr std::size_t kTimeOfWriting = 0;
 Error NoteDatabase(File& journal, File const& database, std::size_t numberAt);
 bool IsOfRest(File const& journal, File const& database, Error* reason = nullptr);
+Error NoteLostLook(File& journal);  // once the disk has the database without it
 // kErrorRetry for one that nobody has opened since its process was killed in a pause: it looks closed, and lacks what was committed then.
 // Where it may be in use, whoever is pausing it has its journal locked.
 Error CheckForRest(File const& database, bool isInUse = false);

@@ -351,10 +351,11 @@ Error HBFile::DoFirstWrite(bool isForLog) {
   if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
   ForgetFlushFailure();  // the disk has all pages, and gets the header anew
   mFlushJournal->SetEndAtRest(std::max(CountPages(), 1u) - 1);
-  Error error = mFlushJournal->LetGoOfRest();
+  Error error = mFlushJournal->LetGoOfRest(false);
   if (error == 0) error = WriteCleanCloseAndSCN(false);
   // A power cut must not leave new pages under the old mark, nor take a new file from its folder.
   if (error == 0 && GetKind() != kKindTemporary) error = File::Flush(true);
+  if (error == 0) error = mFlushJournal->LetGoOfRest(true);
   if (error != 0) return error;
   mDirty = true;
   mFirstWriteDone.store(true, std::memory_order_release);

@@ -780,11 +780,11 @@ void HFlushJournal::ForgetRest() {
   mBlocksOfRest.clear();
 }
 
-Error HFlushJournal::LetGoOfRest() {
+Error HFlushJournal::LetGoOfRest(bool hasNewHeader) {
   if (!mHasRest) return 0;  // nor has any temporary file, whose first page comes with the lock in hand
-  auto const write = [this] {
+  auto const write = [&] {
     std::lock_guard const lock(mMutex);
-    return NoteDatabase(*mFile, mDatabase, HBFileHeader::kSCNAt);
+    return hasNewHeader ? NoteLostLook(*mFile) : NoteDatabase(*mFile, mDatabase, HBFileHeader::kSCNAt);
   };
   Error error = write();
   if (error != 0) error = write();  // a fault that passes costs nothing

@@ -71,8 +71,9 @@ public:
   void SetMarked(std::uint64_t scn) noexcept { mMarked = scn; }
   std::uint64_t GetMarked() const noexcept { return mMarked; }
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
-  // An error when the disk doesn't have that: then the file has to stay as it is.
-  Error LetGoOfRest();
+  // An error when the disk doesn't have that: then the file has to stay as it is. Once the disk has the new header it
+  // counts for nothing else: somebody may put back a copy that was made in the pause.
+  Error LetGoOfRest(bool hasNewHeader);
 
   // Before each flush: somebody may have deleted this, emptied it or put another one there, and no opening would
   // find what the flush leaves here. An error when pages that were put aside are gone with it.

@@ -203,6 +203,13 @@ bool HasEnded(HBFile const& file, File const& journal, Broken const& broken) {
          }) == 0;
 }
 
+// What was committed in a pause, also once the database has gone on. All of it was on the disk before anybody was answered.
+bool HasRest(HBFile const& file, File const& journal, Broken const& broken) {
+  std::uint64_t const noted = ReadNumber(journal, kNotedAt);
+  return IsOfRest(journal, file) ||
+         (broken.state == kCommitted && noted != 0 && noted == ReadNumber(file, HBFileHeader::kSCNAt));
+}
+
 // Ends what the journal holds, or takes it back. Who insists on the file goes on without what can't be read.
 Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   bool const isCommitted = broken.state == kCommitted;
@@ -221,7 +228,7 @@ Error EndFlush(HBFile& file, File& journal, Broken& broken, bool insists) {
   if (damage != 0) {
     // The disk had all of it before the first page took its place: no power cut has spoilt that. What a logged
     // database lacks is in its log.
-    bool const isLost = broken.opening == 0 && (HasHalf(file, broken) || IsOfRest(journal, file));
+    bool const isLost = broken.opening == 0 && (HasHalf(file, broken) || HasRest(file, journal, broken));
     if (isLost && !insists) return kErrorNeedsRecovery;
     broken.table.clear();
     return broken.state == kIdle ? Error(0) : CutToLastPage(file);
@@ -594,7 +601,7 @@ bool HFlushJournal::TakeOver(HBFile& file) {
   File& journal = mFile ? *mFile : made;
   Broken broken;
   if (ReadState(journal, 0, broken) != 0) return false;
-  if (IsOfRest(journal, file)) return false;  // others may be copying the file
+  if (HasRest(file, journal, broken)) return false;  // others may be copying the file
   if (broken.state == kCommitted) {
     bool const isEnded = EndFlush(file, journal, broken, false) == 0 && broken.fits &&
                          !broken.table.empty() && file.File::Flush(false) == 0;
