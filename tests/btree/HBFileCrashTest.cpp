@@ -1918,26 +1918,37 @@ TEST(HBFileCrashTest, CopiesOfPausedFilesThatArePutBackGetNothingOfLater) {
   }
 }
 
-// The file has lost the look of a closed one, and its first flush since is about to write thousands of pages.
+// The file has lost the look of a closed one. Its first flush since is about to write thousands of pages, or the next opening has no room
+// for what was committed.
 TEST(HBFileCrashTest, CopiesOfPausedFilesThatWereKilledAsTheyWentOnGetNothingOfLater) {
-  TestFolder const folder;
-  UniversalPath const path = folder.Get("paused.jkd12");
-  std::string const copy = folder.Get("copy").StdioPath();
-  ASSERT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (!TakeStepsInPause(file)) return 1;
-              std::filesystem::copy_file(path.StdioPath(), copy);
-              if (file.DoFirstWrite() != 0) return 2;
-              ::_exit(0);
-            }),
-            0);
-  std::filesystem::copy_file(copy, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
-  EXPECT_EQ(RunInChild([&] {
-              HBFile file(path);
-              if (file.Open(File::kPermissionReadWrite) != 0 || !Check(file, 100).empty()) return 1;
-              return HBPosition(&file, KNull).NodeExists(KeyOf(200)) ? 2 : 0;
-            }),
-            0);
+  for (bool const isFull : {false, true}) {
+    SCOPED_TRACE(isFull);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("paused.jkd12");
+    std::string const copy = folder.Get("copy").StdioPath();
+    ASSERT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (!TakeStepsInPause(file)) return 1;
+                std::filesystem::copy_file(path.StdioPath(), copy);
+                if (!isFull && file.DoFirstWrite() != 0) return 2;
+                ::_exit(0);
+              }),
+              0);
+    if (isFull) {
+      EXPECT_EQ(RunInChild([&] {
+                  FullDisks const disks;
+                  return HBFile(path).Open(File::kPermissionReadWrite) == kErrorDiskFull ? 0 : 1;
+                }),
+                0);
+    }
+    std::filesystem::copy_file(copy, path.StdioPath(), std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(RunInChild([&] {
+                HBFile file(path);
+                if (file.Open(File::kPermissionReadWrite) != 0 || !Check(file, 100).empty()) return 1;
+                return HBPosition(&file, KNull).NodeExists(KeyOf(200)) ? 2 : 0;
+              }),
+              0);
+  }
 }
 
 // As it has as many pages, nobody would see that some are of another moment.

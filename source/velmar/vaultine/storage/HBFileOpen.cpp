@@ -188,6 +188,7 @@ Error HBFile::SettleFlush(Permission permission, bool keyMissing, bool insists) 
     if (hasMore) error = WriteCleanCloseAndSCN(false);
     if (hasMore && error == 0) error = File::Flush(false);
     if (error != 0) return error;
+    if (hasMore) HFlushJournal::KeepRestFromCopies(*this);
     clean = !hasMore;
   }
   mOpenedClean = clean || HasOpeningFlag(kOpenForceClean);

@@ -164,6 +164,8 @@ public:
   // Before that: a file that looks cleanly closed may have been paused when its process was killed, and has
   // more here. Once it has lost that mark it is one like others.
   static Error FindRest(HBFile& file, bool writes, bool insists, bool& isThere);
+  // Then: this opening may fail for want of room, and somebody put back a copy that was made in the pause.
+  static void KeepRestFromCopies(HBFile const& file);
   // Puts pages from the log into the file as one step, which the next opening ends if this is broken off.
   // They are in the form of the file, without zeros at their end.
   using LoggedPages = std::map<std::uint32_t, std::string>;

@@ -369,6 +369,12 @@ Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isT
   return error;
 }
 
+void HFlushJournal::KeepRestFromCopies(HBFile const& file) {
+  File journal(FindJournal(file));
+  if (OpenInTurn(journal, File::kPermissionReadWrite) == 0 && NoteLostLook(journal) == 0)
+    static_cast<void>(journal.Flush(false));
+}
+
 namespace {
 
 // How an opening ends or takes back what a process has left half done. There may be two journals: the usual
