@@ -405,7 +405,7 @@ private:
     constexpr std::size_t kFewRows = 200;
     // Whoever has stopped a sum still sees the records that a rule shows him by theirs.
     bool const isEnabled = mTarget.GetRecordFileUser().GetSession().GetSummariesEnabled();
-    if (!isEnabled && !DBSessionInfo::Get().isInRule) return kErrorCancelled;
+    if (!isEnabled && !DBSessionInfo::Get().ruleOf) return kErrorCancelled;
     BeginMoment();
     StopWatch const stop;
     std::vector<std::uint64_t> const rows = ListRows(places);
