@@ -32,6 +32,42 @@ protected:
   }
 };
 
+// He has made other records before in the same transaction, and makes more of them behind the import.
+TEST_F(DBRecordCursorTest, AnImportKeepsNoNumbersFromOtherRecords) {
+  ChangeField(u"Number", [](DBField& field) { field.SetOptions(DBField::kEnterSerialOnCommit); });
+  AddOrder(u"Ann", u"3", u"7");
+  HBSerialKey<5> const notes = AddTable(u"Notes");
+  DBTransaction transaction;
+  DBRecordCursor before(*file, orders), behind(*file, orders), copy(*file, orders), note(*file, notes);
+  DBRecordCursor const ann(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(before.Create(transaction), 0);
+  HBTempPosition fields(file->GetTempFile());
+  static_cast<void>(note.DeferDependencies(transaction, fields, true));
+  ASSERT_EQ(note.Create(transaction), 0);
+  note.DoDeferredDependencies(transaction);
+  ASSERT_EQ(behind.Create(transaction), 0);
+  ASSERT_EQ(copy.Create(transaction, &ann), 0);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(ann, u"Number"), "1");
+  EXPECT_EQ(Get(before, u"Number") + Get(behind, u"Number") + Get(copy, u"Number"), "234");
+}
+
+// Whoever imports into a record that he has opened before keeps the day of its last change.
+TEST_F(DBRecordCursorTest, AnImportKeepsWhatItBrings) {
+  AddFields({{u"Changed", kDataDate, DBField::kEnterVariable, 0, nullptr, 1, DBField::kModificationDate}});
+  AddOrder(u"Ann", u"3", u"7");
+  DBTransaction transaction;
+  DBRecordCursor order(*file, orders, HBSerialKey<9>(1));
+  ASSERT_EQ(order.OpenRow(transaction), 0);
+  HBTempPosition fields(file->GetTempFile());
+  fields.Put(FieldOf(order, u"Changed").GetKey(), nullptr, 0);
+  static_cast<void>(order.DeferDependencies(transaction, fields, false));
+  ASSERT_EQ(Put(order, transaction, u"Changed", u"5/6/2007"), 0);
+  order.DoDeferredDependencies(transaction);
+  ASSERT_EQ(transaction.Commit(), 0);
+  EXPECT_EQ(Get(order, u"Changed"), "5/6/2007");
+}
+
 TEST_F(DBRecordCursorTest, KeepsRecordsWhoseCalculationsFollow) {
   AddOrder(u"Ann", u"3", u"7");
   AddOrder(u"Ben", u"2", u"1.5");

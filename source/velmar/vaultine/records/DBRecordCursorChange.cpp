@@ -505,8 +505,7 @@ void DBRecordCursor::CopyValues(DBRecordCursor const& source) {
   for (;;) {
     if (source.SetupRow() != 0 || SetupRow() != 0) return;
     if (source.mWorking) DBTransaction::Calculate(*source.mWorking);
-    bool const getsNumbers =
-        !static_cast<DBTransaction::Table&>(mWorking->rows).transaction.AreDependenciesDeferred();
+    bool const getsNumbers = !mWorking->isImported;
     if (!source.mWorking || !source.mWorking->isWhole)
       copied.Copy(*mWorking, getsNumbers, source.GetStored(), mProxy->GetRecordFile(), source.GetKeyPath());
     if (source.mWorking)
@@ -581,7 +580,7 @@ DBError DBRecordCursor::MakeRow(DBTransaction& transaction, HBSerialKey<9> const
     mIsSetUp = true;
   }
   DBFieldCatalog& fields = mProxy->GetFieldCatalog();
-  bool const entersNumbers = !transaction.mDefersDependencies || (mDeferred && mDeferred->EntersChanges());
+  bool const entersNumbers = !mDeferred || mDeferred->EntersChanges();
   std::uint32_t const schema = mFileUser->GetLocalSchemaVersion();
   if (entersNumbers) static_cast<DBTransaction::Table&>(held.rows).NoteAwaited(held.row);
   DBError error;
@@ -791,6 +790,11 @@ DBError DBRecordCursor::PutData(DBTransaction& transaction, DBData& value, DBFie
   return PutCheckedData(transaction, value, spec, field, handler, validate);
 }
 
+// Somebody may have opened it before. The day of its last change is the one that the import brings all the same.
+static void NoteImport(DBHeldRow& held) noexcept {
+  if (held.state == DBTransaction::kModified) held.isImported = true;
+}
+
 DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, DBFieldSpec const& spec,
                                      FieldPlan& plan) {
   if (plan.hasFollowers < 0) {
@@ -802,6 +806,7 @@ DBError DBRecordCursor::PutPlainData(DBTransaction& transaction, DBData& value, 
   if (plan.type == kDataNumber) CleanDigits(value);
   if (DBError const error = StoreValue(*mWorking, value, plan.key, plan.type); error != 0) return error;
   mWorking->NoteChange();
+  if (mDeferred) NoteImport(*mWorking);
   // Another file that shows the table may find others by the field, and hears of that.
   bool const isTold =
       &mRowSet->GetFileUser() != &mProxy->GetFileUser() && !transaction.AreNotificationsDeferred();
@@ -938,7 +943,10 @@ DBError DBRecordCursor::FollowValue(DBTransaction& transaction, DBFieldSpec cons
   if (HasAccessFlag(kEvaluatingDependents))
     return 0;  // who writes what follows tells of it when all is there
   if (mDeferred) {
-    if (!isGlobal) DBDependents::LeaveToCommit(*mWorking);
+    if (!isGlobal) {
+      NoteImport(*mWorking);
+      DBDependents::LeaveToCommit(*mWorking);
+    }
     transaction.NotifyDataChange(*mProxy, DBTransaction::kFieldsChanged, row, &spec);
     return 0;
   }

@@ -228,7 +228,10 @@ DBHeldRow& DBTransaction::AddRow(DBRecordCursor const& cursor, RowState state) {
   mLastRow = held.row;
   mLastHeld = &held;
   CountChange(table, held.state, -1);
-  if (held.state == kNotHeld) held.login = table.NoteLogin();
+  if (held.state == kNotHeld) {
+    held.login = table.NoteLogin();
+    held.isImported = cursor.mDeferred != nullptr;
+  }
   held.state = state;
   CountChange(table, state, 1);
   held.isWhole = state == kNew;

@@ -892,16 +892,16 @@ DBError DBTransaction::File::EnterAwaited(DBTransaction& transaction) {
 
 // What is entered when a record is changed. One that can't have its number now would never get it.
 DBError DBTransaction::File::Finish(DBTransaction& transaction) {
-  bool const entersData = !transaction.mDefersDependencies;  // else there is only something to calculate
   for (auto& [key, table] : tables) {
     if (!table.proxy->GetFieldCatalog().Test(DBFieldCatalog::kHasModificationList)) continue;
     DBRecordCursor cursor(*fileUser, key);
     cursor.SetAccessFlags(kAsEngine);
-    cursor.SetAutoEntryEnabled(entersData);
     for (DBHeldRow& held : table) {
       bool const isDone = held.isFinished || held.isEntered;
       if (held.state == kDeleted || isDone || (held.state == kModified && held.IsEmpty())) continue;
       cursor.Set(HBSerialKey<9>(held.row));
+      bool const entersData = !held.isImported;
+      cursor.SetAutoEntryEnabled(entersData);
       unsigned const flags = DBDependents::kOnModify | (held.hasNumbers ? DBDependents::kKeepNumbers : 0u);
       DBError const error = cursor.GetDependencies().Eval(transaction, KModification, flags, 1);
       if (!fileUser->HasFile()) return fileUser->WhyClosed();  // and nothing may have been entered

@@ -731,6 +731,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   // gets no number may have that of another one by now.
   bool const hasOthers = !locked && state != kNew && cursor.RowExists() && cursor.IsReadable();
   DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
+  held.isImported = mDefersDependencies;
   if (state == kNew) {
     FindUse(cursor.GetTableProxy()).hasKeys = false;  // the one that was reserved is taken
     record.GetSwapped(KIncarnationID, held.source);

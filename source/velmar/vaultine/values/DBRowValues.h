@@ -221,6 +221,7 @@ struct DBHeldRow : DBRowValues {
   bool isChecked : 1 = false;       // by a commit, and nobody has changed the record since
   bool isLeaving : 1 = false;       // a new one that is being given up: only its values are still asked for
   bool isNoted : 1 = false;         // in the list of `rows.noted`
+  bool isImported : 1 = false;      // its commit calculates, and enters nothing
   std::uint32_t login = 0;          // by whose rights it was opened; see DBTransaction::Table
   std::uint64_t const row;
   std::uint64_t source = 0;  // the stored record of which a new one was made
