@@ -1178,6 +1178,33 @@ TEST_F(DBFileReferenceTest, RulesHideWhatAnotherHostDoesNotTell) {
   check();
 }
 
+// But it sends the fields by which its files relate records, also of those that it hides, be they empty.
+TEST_F(DBFileReferenceTest, RulesFindWhatIsRelatedAmongHiddenRecords) {
+  InstallFinds();
+  Authorize();
+  Relate(file->GetTableAliasCatalog().GetFirstTableAliasKey(orders), occurrence, {{u"Customer", u"Name"}});
+  AddOrder(u"Adams", u"1", u"2");
+  AddOrder(u"Jørgensen", u"1", u"2");
+  AddCustomer(*people, customers, u"", u"Leeds");
+  DBPrivileges set(*file, KUnknown), there(*people, KUnknown);
+  LimitRecords(set, orders, {}, DBAccess::kView, u"Customers::Town = \"Odense\"");
+  LimitRecords(there, customers, {}, DBAccess::kView, u"Town = \"Odense\"");
+  ASSERT_EQ(set.Commit(), 0);
+  ASSERT_EQ(there.Commit(), 0);
+  AddAccount(*file, u"Eve", u"x", set.GetKey());
+  AddAccount(*people, u"Eve", u"x", there.GetKey());
+  for (DBFileUser* const shared : {file.get(), people.get()}) {
+    LetGuestsIn(*shared);
+    ASSERT_EQ(shared->SetShareable(true), 0);
+  }
+  DBSession hers({u"Eve", u"x"});
+  std::shared_ptr<DBFileUser> own, other;
+  ASSERT_EQ(hers.OpenFileUser(other, GetPeoplePath()), 0);
+  ASSERT_EQ(hers.OpenFileUser(own, engine.GetPath()), 0);
+  EXPECT_EQ(Get(DBRecordCursor(*own, orders, HBSerialKey<9>(1)), u"Customer"), "#200");
+  EXPECT_EQ(Get(DBRecordCursor(*own, orders, HBSerialKey<9>(2)), u"Customer"), "Jørgensen");
+}
+
 // Each file has numbers of its own for fonts.
 TEST_F(DBFileReferenceTest, TextsOfTheOtherFileKeepTheirFonts) {
   InstallCalcFunctions();

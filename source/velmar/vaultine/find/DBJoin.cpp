@@ -26,6 +26,7 @@
 #include "vaultine/find/HostWork.h"
 #include "vaultine/index/DBIndexRows.h"
 #include "vaultine/index/KeyBytes.h"
+#include "vaultine/records/MissedValues.h"
 
 namespace Velmar {
 
@@ -356,6 +357,7 @@ DBError DBJoin::FindRelated(DBRelatedSet const& set, DBCursor const& parent, DBA
     unsigned const kept = DBCursor::kEvaluatingDependents | (i == 0 ? unsigned{DBCursor::kInFile} : 0u);
     join.mGivenFlags = static_cast<std::uint16_t>(parent.GetAccessFlags() & kept);
     DBTempRidList related(fileUser);
+    MissedValues::MatchFields const compared(fileUser, steps[i]);
     error = i == 0 && isRequest ? join.FindOfRequest(related, parent, task) : join.Find(related, rows, task);
     rows.Take(related);
   }
