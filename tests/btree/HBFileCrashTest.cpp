@@ -1226,6 +1226,37 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenAnotherOneGetsTheirName) {
   EXPECT_EQ(CheckInChild(renamed, 800), 0);
 }
 
+// Nobody can tell then whose journal lies there.
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheDiskFailsForWhoeverOpensTheOneWithTheirName) {
+  struct : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t, std::size_t&) override {
+      hasFailed = hasFailed ||
+                  (operation == kFlush &&
+                   std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).extension() ==
+                       ".jkd12");
+      return operation == kRead && hasFailed ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+    bool hasFailed = false;
+  } disk;
+  TestFolder const folder;
+  UniversalPath const path = folder.Get("paused.jkd12");
+  UniversalPath const other = folder.Get("other.jkd12");
+  UniversalPath const renamed = folder.Get("renamed.jkd12");
+  for (UniversalPath const& each : {path, other}) ASSERT_EQ(TakeStepsInChild(each, 1, 400, DieInAPause), 42);
+  std::filesystem::rename(path.StdioPath(), renamed.StdioPath());
+  std::filesystem::rename(other.StdioPath(), path.StdioPath());
+  EXPECT_EQ(RunInChild([&] {
+              FileWatcher::sWatcher = &disk;
+              bool const isOpen = HBFile(path).Open(File::kPermissionReadWrite) == 0;
+              ::_exit(!isOpen && disk.hasFailed ? 0 : 1);
+              return 1;
+            }),
+            0);
+  EXPECT_EQ(CheckInChild(renamed, 800), 0);
+  EXPECT_EQ(CheckInChild(path, 800), 0);
+}
+
 // That may take seconds.
 TEST(HBFileCrashTest, NobodyLooksThroughLogsForAFileThatHadNone) {
   TestFolder const folder;

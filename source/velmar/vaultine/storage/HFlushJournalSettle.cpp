@@ -370,8 +370,9 @@ Error HFlushJournal::FindRest(HBFile& file, bool writes, bool insists, bool& isT
 }
 
 void HFlushJournal::KeepRestFromCopies(HBFile const& file) {
-  File journal(FindJournal(file));
-  if (OpenInTurn(journal, File::kPermissionReadWrite) == 0 && NoteLostLook(journal) == 0)
+  File journal(FindJournal(file));  // that of another one, perhaps, when the disk fails just now
+  if (OpenInTurn(journal, File::kPermissionReadWrite) == 0 && IsOfRest(journal, file) &&
+      NoteLostLook(journal) == 0)
     static_cast<void>(journal.Flush(false));
 }
 
