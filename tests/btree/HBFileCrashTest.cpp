@@ -1884,6 +1884,24 @@ TEST(HBFileCrashTest, PausedFilesLackNothingWhenKilledAsTheyGoOn) {
   }
 }
 
+TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirDiskCannotBeReadAsTheyGoOn) {
+  int answer = 0;
+  for (int read = 1; answer == 0; ++read) {
+    SCOPED_TRACE(read);
+    TestFolder const folder;
+    UniversalPath const path = folder.Get("paused.jkd12");
+    answer = RunInChild([&] {
+      HBFile file(path);
+      if (!TakeStepsInPause(file)) return 1;
+      FileFaults faults;
+      faults.Fail(FileFaults::kRead, read, EIO, true);
+      ::_exit(file.DoFirstWrite() == 0 ? 42 : 0);
+    });
+    ASSERT_NE(answer, 1);
+    EXPECT_EQ(CheckInChild(path, 200), 0);
+  }
+}
+
 // Their journal is made anew, and perhaps the disk can't say that it has the new one.
 TEST(HBFileCrashTest, PausedFilesLackNothingWhenTheirDiskFailsForAMomentBeforeTheyAreKilled) {
   constexpr int kWasTooLate = 2;

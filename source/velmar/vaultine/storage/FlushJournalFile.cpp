@@ -115,6 +115,8 @@ Error SetCommitted(File& journal) {
 
 Error NoteDatabase(File& journal, File const& database, std::size_t numberAt) {
   Rest const rest = GetRest(database, numberAt);
+  // Without that a file that still looks closed would go on without what was committed in its pause.
+  if (numberAt == HBFileHeader::kSCNAt && rest == Rest{}) return kErrorReadWrite;
   std::uint32_t written = 0;
   return journal.Write(rest.data(), rest.size(), kRestAt, written);
 }
