@@ -1154,6 +1154,34 @@ TEST_F(TranLogThreadsTest, PausedFilesOpenWhenKilledAsTheyGoOn) {
   }
 }
 
+// The disk fails once as the file gets its new header, and the process is killed as it tries that again.
+TEST_F(TranLogThreadsTest, PausedFilesLackNothingWhenKilledAsTheyTryAgainToGoOn) {
+  constexpr std::uint32_t kValues = 20;
+  struct : FileWatcher {
+    int Before(Operation operation, int descriptor, std::int64_t offset, std::size_t&) override {
+      std::string const link = "/proc/self/fd/" + std::to_string(descriptor);
+      if (operation == kRead || std::filesystem::read_symlink(link).string() != database) return 0;
+      if (operation == kWrite && offset == 0 && hasFailed) ::raise(SIGKILL);
+      return operation == kFlush && !hasFailed.exchange(true) ? EIO : 0;
+    }
+    void After(Operation, int) override {}
+    std::string database;
+    std::atomic<bool> hasFailed{false};
+  } disk;
+  disk.database = mPath.StdioPath();
+  ASSERT_EQ(RunInChild([](HBFile& file) { return Create(file); }), 0);
+  ASSERT_EQ(RunInChild([&](HBFile& file) {
+              HBEngine::sEngine->GetCacheMgr()->SetFlushDelay(1000);
+              if (file.Open(File::kPermissionReadWrite) != 0 || !PutAndHarden(file, kValues / 2)) return 1;
+              if (file.Pause() != 0 || !PutAndHarden(file, kValues)) return 2;
+              FileWatcher::sWatcher = &disk;
+              file.Resume();
+              ::_exit(3);
+            }),
+            -1);
+  ExpectWhole(kValues);
+}
+
 // Somebody copies the folder amid a pause, with all that lies there, and later writes it over what is there, or the file alone.
 TEST_F(TranLogThreadsTest, ACopyOfAPausedFileIsAsItWasWhenItIsPutBack) {
   namespace fs = std::filesystem;

@@ -345,11 +345,14 @@ Error HBFile::DoFirstWrite(bool isForLog) {
   MutexHolder lock(mFirstWriteMutex);
   if (mFirstWriteDone || IsReadOnly()) return 0;
   if (isForLog && mPaused) return kErrorRetry;
-  unsigned char closed[10];  // the mark, and behind it the change
+  unsigned char closed[18] = {};  // the mark, and behind it the change and the opening
   bool const isMarked = ReadWhole(*this, closed, sizeof closed, HBFileHeader::kCleanCloseAt) &&
                         closed[0] == HBFileHeader::kClean;
   if (isMarked && GetBig64(closed + 2) != mFlushJournal->GetMarked()) return kErrorDoesNotExist;
-  if (HBTranLogManager* const log = TLManager()) log->BeginOpening(*mFlushJournal);
+  // Tried again, it stays with the opening that the header names by now: a kill would part the file from what was committed in its pause.
+  std::uint64_t const opening = mFlushJournal->GetOpening();
+  bool const isNamed = opening != 0 && mFlushJournal->HoldsRest() && GetBig64(closed + 10) == opening;
+  if (HBTranLogManager* const log = TLManager(); log && !isNamed) log->BeginOpening(*mFlushJournal);
   ForgetFlushFailure();  // the disk has all pages, and gets the header anew
   mFlushJournal->SetEndAtRest(std::max(CountPages(), 1u) - 1);
   Error error = mFlushJournal->LetGoOfRest(false);

@@ -70,6 +70,7 @@ public:
   // else's, who has copied that into the open file.
   void SetMarked(std::uint64_t scn) noexcept { mMarked = scn; }
   std::uint64_t GetMarked() const noexcept { return mMarked; }
+  bool HoldsRest() const noexcept { return mHasRest; }  // a flush that is committed here alone
   // Before its header changes: what was committed here in its pause counts, whatever the disk gets of that.
   // An error when the disk doesn't have that: then the file has to stay as it is. Once the disk has the new header it
   // counts for nothing else: somebody may put back a copy that was made in the pause.
