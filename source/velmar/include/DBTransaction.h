@@ -153,10 +153,9 @@ private:
     HBSerialKey<5> table;
     bool isLocked = false;
     bool isCommitted =
-        false;             // or about to be: its lock keeps off those who read the table, or all of the file
-    bool hasKeys = false;  // that its user has reserved
-    std::map<std::uint64_t, std::uint32_t>
-        keyLogins{};  // to its host that have got these, from each of them on
+        false;  // or about to be: its lock keeps off those who read the table, or all of the file
+    // To its host, which have got the ids that its user has reserved: from each of these on.
+    std::map<std::uint64_t, std::uint32_t> keyLogins{};
     std::uint64_t nextRow = 0;
     std::uint64_t endOfRows = 0;
     std::uint32_t blockSize = 0;

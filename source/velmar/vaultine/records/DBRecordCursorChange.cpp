@@ -396,7 +396,6 @@ DBError DBRecordCursor::CreateKeys(DBTransaction& transaction, HBSerialKey<9>& f
   if (error == 0) error = ReserveRows(transaction, first, count);
   if (error != 0) return error;
   DBTransaction::TableUse& use = transaction.FindUse(*mProxy);
-  if (!std::exchange(use.hasKeys, true)) use.keyLogins.clear();
   auto const next = use.keyLogins.upper_bound(first.GetValue());
   if (next == use.keyLogins.begin() || std::prev(next)->second != hostLogin)
     use.keyLogins[first.GetValue()] = hostLogin;

@@ -401,7 +401,7 @@ void DBTransaction::Abort() {
 // After a failure, or when its last record was given up: what it has reserved stays with it.
 void DBTransaction::ReleaseIfIdle() {
   bool const hasReserved =
-      std::any_of(mTables.begin(), mTables.end(), [](TableUse const& use) { return use.hasKeys; });
+      std::any_of(mTables.begin(), mTables.end(), [](TableUse const& use) { return !use.keyLogins.empty(); });
   if (mRowCount == 0 && !hasReserved && !mIsInvalid) Reset();
 }
 
@@ -495,7 +495,7 @@ void DBTransaction::ReleaseTables(Released which) {
       continue;
     bool const isRemote = fileUser->IsRemote();
     if (fileUser->HasFile() && !isRemote) ReturnRowIds(use);
-    use.hasKeys = false;
+    use.keyLogins.clear();
     bool const isLocked = std::exchange(use.isLocked, false);
     if (isRemote) {
       use.proxy->GetRowLocks().End(mId);

@@ -733,7 +733,7 @@ void DBTransaction::RestoreRow(DBRecordCursor& cursor, HBPosition& record, Forme
   DBHeldRow& held = locked ? *locked : AddRow(cursor, hasOthers ? kModified : kNew);
   held.isImported = mDefersDependencies;
   if (state == kNew) {
-    FindUse(cursor.GetTableProxy()).hasKeys = false;  // the one that was reserved is taken
+    FindUse(cursor.GetTableProxy()).keyLogins.clear();  // the one that was reserved is taken
     record.GetSwapped(KIncarnationID, held.source);
     held.hasNumbers = record.NodeExists(KSerialValue);
     // What was calculated follows the former definitions.
